@@ -1,8 +1,10 @@
-// The way to a test service, which can be cut as a network can: what was open breaks, and nobody answers.
+// The way to a test service, which can be cut as a network can: what was open breaks, and nobody answers. It can be slow
+// as well: everything on it then shares so many bytes a second.
 
 import { createServer, request } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { pipeline } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { TestMember } from './service.ts';
 
 export type Line = {
@@ -15,7 +17,18 @@ export type Line = {
   close(): void;
 };
 
-export async function lineTo(service: string): Promise<Line> {
+/** In bytes: how many a second go there and back, and after how many it breaks. */
+export type Slow = { up: number; down: number; breaksAfter: number };
+
+export async function lineTo(service: string, slow?: Slow): Promise<Line> {
+  let passed = 0;
+  const passing = (bytes: number): void => {
+    passed += bytes;
+    if (!slow || passed < slow.breaksAfter) return;
+    passed = 0;
+    for (const socket of open) socket.destroy();
+  };
+  const [up, down] = [slowed(slow?.up, passing), slowed(slow?.down, passing)];
   let isCut = false;
   const open = new Set<Socket>();
   const lost = new WeakSet<Socket>();
@@ -31,9 +44,22 @@ export async function lineTo(service: string): Promise<Line> {
           yield part;
         }
       };
-      pipeline(reply, heard, answer, () => {});
+      pipeline(reply, heard, down, answer, () => {});
     });
-    pipeline(asked, passed, (error) => error && answer.destroy());
+    pipeline(asked, up, passed, (error) => error && answer.destroy());
+  });
+  server.on('upgrade', (asked, socket: Socket) => {
+    if (isCut) return socket.destroy();
+    const passed = request(service + asked.url, { headers: asked.headers });
+    passed.on('error', () => socket.destroy());
+    passed.on('upgrade', ({ rawHeaders }, there: Socket, head: Buffer) => {
+      const lines = rawHeaders.flatMap((name, at) => (at % 2 ? [] : `${name}: ${rawHeaders[at + 1]}`));
+      socket.write(['HTTP/1.1 101 Switching Protocols', ...lines, '', ''].join('\r\n'));
+      there.unshift(head);
+      pipeline(there, down, socket, () => {});
+      pipeline(socket, up, there, () => {});
+    });
+    passed.end();
   });
   server.on('connection', (socket: Socket) => {
     open.add(socket);
@@ -48,7 +74,7 @@ export async function lineTo(service: string): Promise<Line> {
     member: (member) => Object.assign(member.bind(undefined), { ...member, origin }),
     cut(next) {
       isCut = next;
-      if (isCut) server.closeAllConnections();
+      if (isCut) for (const socket of open) socket.destroy();
     },
     lose() {
       for (const socket of open) lost.add(socket);
@@ -57,5 +83,24 @@ export async function lineTo(service: string): Promise<Line> {
       server.close();
       server.closeAllConnections();
     },
+  };
+}
+
+/** In bytes: what is on the line at once. */
+const slice = 4096;
+
+/** Passes on what comes, taking turns with whatever else is on the same line. */
+function slowed(speed = Infinity, passing: (bytes: number) => void) {
+  let free = 0;
+  return async function* (parts: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+    for await (const part of parts)
+      for (let at = 0; at < part.length; at += slice) {
+        const piece = part.subarray(at, at + slice);
+        // On a busy computer this may wake up late.
+        free = Math.max(free, performance.now() - 200) + (piece.length / speed) * 1000;
+        if (free > performance.now() + 1) await wait(free - performance.now());
+        passing(piece.length);
+        yield piece;
+      }
   };
 }

@@ -11,7 +11,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 // @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
 import { buildServicePages } from '../scripts/build.mjs';
-import type { Api } from '../src/cloud/core/api.ts';
+import { type Api, longest } from '../src/cloud/core/api.ts';
+import { type CloudFetch, steadily } from '../src/cloud/core/cloud-fetch.ts';
 import { createAccount } from '../src/cloud/service/accounts.ts';
 import { sessionCookie } from '../src/cloud/service/guards.ts';
 import { openSession } from '../src/cloud/service/sessions.ts';
@@ -60,11 +61,10 @@ export async function visit(member: TestMember, path: string, form?: Record<stri
 /** Calls the service at that address as the application does. */
 export const callAt =
   (origin: string, token: string): Api =>
-  async (route, { headers, ...rest } = {}) => {
-    const response = await fetch(origin + route, {
+  async (route, { headers, longest: patience = longest, onUploadProgress: onSent, ...rest } = {}) => {
+    const response = await steadily(fetch as CloudFetch, origin + route, {
       redirect: 'error',
-      ...rest,
-      ...(rest.body instanceof ReadableStream && { duplex: 'half' }),
+      ...{ ...rest, patience, onSent },
       headers: { ...(headers as object), Authorization: `Bearer ${token}` },
     });
     if (response.ok) return response;

@@ -10,10 +10,16 @@ export const liveMembers = {
   canvasLive: request<[edit: { boardId: string; id: string; changes: readonly Change[] }], void>('canvas-live'),
   /**
    * Answers what there is of the media of the live board. "status" also tells the core that the page shows the board as
-   * of that revision, and hears what is new.
+   * of that revision, and hears what is new. "look" names what is in view, which comes first.
    */
   canvasMedia: request<
-    [{ boardId: string } & ({ action: 'status'; revision: number } | { action: 'retry'; assetId: string })],
+    [
+      { boardId: string } & (
+        | { action: 'status'; revision: number }
+        | { action: 'retry'; assetId: string }
+        | { action: 'look'; assetIds: readonly string[] }
+      ),
+    ],
     Asset[]
   >('canvas-media'),
   onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),

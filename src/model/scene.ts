@@ -249,4 +249,6 @@ export type Asset = {
   /** Only on team boards, whose media arrive later. */
   availability?: 'queued' | 'loading' | 'ready' | 'failed';
   error?: string;
+  /** How much of it has arrived, from 0 to 1. */
+  progress?: number;
 };

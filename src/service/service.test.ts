@@ -109,7 +109,7 @@ test('keeps an archive as it was uploaded', async () => {
   const empty = await askBytes(mara, boardRoutes.scene, { board });
   expect([empty.status, empty.headers.get('x-scene-revision')]).toEqual([204, '0']);
 
-  const archive = Buffer.alloc(8 * 1024 * 1024 + 5, 'board');
+  const archive = Buffer.alloc(1024 * 1024 + 5, 'board');
   const start = (revision: number) =>
     ask(mara, uploadRoutes.startUpload, { body: { kind: 'scene', target: board, size: archive.length, revision } });
   const { id: upload, partSize } = await start(0);

@@ -5,8 +5,7 @@ import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { Api, ApiOptions } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
-import { within } from '../../cloud/core/cloud-fetch.ts';
-import { inParts } from '../../cloud/core/whole-file.ts';
+import { steadyFile } from '../../cloud/core/whole-file.ts';
 import { saveWhole } from '../../core/unfinished.ts';
 import { downloadsFolder } from '../../core/user-folders.ts';
 import { lanesOf } from '../../media/lanes.ts';
@@ -50,7 +49,7 @@ export type PlaceOptions = {
   progress(record: ChatProgress): void;
 };
 
-/** In milliseconds, for a picture in a message. */
+/** In milliseconds, until something comes of a picture in a message. */
 const longestPreview = 20_000;
 
 export function placeRequests(options: PlaceOptions): PlaceRequests {
@@ -87,7 +86,7 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
     const target = await dialogs.save({ title: 'Save chat attachment', path, filters: [], parent: canvas() });
     if (!target) return false;
     demandOpen(place);
-    const bytes = inParts((headers) => file(place, id, { headers }));
+    const bytes = steadyFile((asked) => file(place, id, asked));
     await saveWhole(target, (temporary) => pipeline(bytes, createWriteStream(temporary, { flags: 'wx' })));
     return true;
   }
@@ -118,7 +117,7 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
     upload,
     'paste-image': (place, { requestId }) => pastedUpload(clipboard, (files) => attach(place, files, requestId)),
     preview: async (place, { id, large }) =>
-      preview(await file(place, id, { signal: within(longestPreview) }), large === true),
+      preview(await file(place, id, { longest: longestPreview }), large === true),
     async video(place, { id }) {
       idOf(id, 'Invalid attachment.');
       return video.remote(async (start, end) =>

@@ -4,6 +4,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { fileStore, userSecrets } from '../../platform/secrets.ts';
@@ -64,8 +66,15 @@ test('a slow service ends in its own sentence, while the headers are awaited and
   await expect(api('/never', { signal: within(50) })).rejects.toThrow(
     'The connection to Quillfen timed out. Please try again.',
   );
-  const stream = await api('/stream', { signal: within(1000) });
-  await expect(stream.text()).rejects.toThrow();
+  // The client forgets a signal whose memory is wanted for something else.
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc');
+  for (let time = 0; time < 3; time++) {
+    const stream = await api('/stream', { signal: within(2000) });
+    const collecting = setInterval(collect, 300);
+    await expect(stream.text()).rejects.toThrow();
+    clearInterval(collecting);
+  }
   slow.closeAllConnections();
   slow.close();
 });

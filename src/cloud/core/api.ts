@@ -7,13 +7,13 @@ import { version } from '../../../package.json';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
-import { type CloudFetch, readAnswer, within } from './cloud-fetch.ts';
+import { type CloudFetch, readAnswer, steadily, within } from './cloud-fetch.ts';
 import { type ServiceAddress, testOrigin } from './service-address.ts';
 
 export type ApiOptions = RequestInit & {
   /** Hears how many bytes of the body have been handed over. */
   onUploadProgress?: (sent: number) => void;
-  /** In milliseconds, for an answer that may take its time. */
+  /** In milliseconds: how long nothing may come of the answer. */
   longest?: number;
 };
 
@@ -56,7 +56,7 @@ async function storedToken(profile: string): Promise<Buffer | undefined> {
 
 export const signedInAs = (token: string): { Authorization: string } => ({ Authorization: `Bearer ${token}` });
 
-/** In milliseconds, the body of the answer included, unless a call says otherwise. */
+/** In milliseconds, without a sign of the call, unless it says otherwise. What moves may take as long as it does. */
 export const longest = 120_000;
 
 export function createApi(setting: ApiSetting): Api {
@@ -85,13 +85,10 @@ export function createApi(setting: ApiSetting): Api {
     const token = await readToken(setting);
     if (!token) throw refusal('Sign in through Your boards first.', 401);
     if (process.env['QUILLFEN_TEST_USER_VIEW'] === '1' && token !== verified) await verify(token);
-    const sent = onUploadProgress && body instanceof Uint8Array ? inChunks(body, onUploadProgress) : body;
-    const answer = await cloudFetch((await origin()) + route, {
+    const answer = await steadily(cloudFetch, (await origin()) + route, {
       ...options,
-      ...(sent != null && { body: sent }),
-      ...(sent instanceof ReadableStream && { duplex: 'half' }),
+      ...{ patience, signal, body, onSent: onUploadProgress },
       headers: { ...plain(headers), ...signedInAs(token), 'X-Pelliton-Version': version },
-      signal: within(patience, signal),
     });
     if (answer.ok) return answer;
     const unsaid =
@@ -116,23 +113,4 @@ const plain = (headers: RequestInit['headers']): Record<string, string> => {
 export async function refusalSentence(answer: Response): Promise<string | undefined> {
   const { error } = Object(await readAnswer(answer).catch(() => undefined)) as { error?: unknown };
   return typeof error === 'string' && error ? error : undefined;
-}
-
-const chunkSize = 128 * 1024;
-
-function inChunks(bytes: Uint8Array, onProgress: (sent: number) => void): ReadableStream<Uint8Array> {
-  let sent = 0;
-  return new ReadableStream(
-    {
-      pull(controller) {
-        if (sent === bytes.length) return controller.close();
-        const chunk = bytes.subarray(sent, sent + chunkSize);
-        sent += chunk.length;
-        controller.enqueue(chunk);
-        onProgress(sent);
-      },
-    },
-    // Else one chunk would count as sent before anybody has asked for it.
-    { highWaterMark: 0 },
-  );
 }

@@ -1,8 +1,8 @@
 // Calls to the online service by their rows in routes.ts:  await ask(api, boardRoutes.board, { board: id })
 
 import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
-import { type Api, type ApiOptions, longest } from './api.ts';
-import { readAnswer, tooLate, unreachable, within } from './cloud-fetch.ts';
+import type { Api, ApiOptions } from './api.ts';
+import { endingWith, readAnswer, tooLate, unreachable } from './cloud-fetch.ts';
 
 export type AskOptions = ApiOptions & {
   /** After a change of network nobody answers any more on the old line: a small call is given up soon. */
@@ -54,10 +54,10 @@ export async function askBytes<Path extends string, Traffic extends Exchange>(
       ...(signal && { signal }),
     });
   if (!isUrgent || isRaw || (text?.length ?? 0) > mostUrgent) return call();
-  const late = new AbortController();
+  const late = endingWith(options.signal);
   const timer = setTimeout(() => late.abort(tooLate()), patience);
   try {
-    return await call(within(longest, options.signal, late.signal));
+    return await call(late.signal);
   } finally {
     clearTimeout(timer);
   }

@@ -146,24 +146,54 @@ test('a drive that hangs keeps neither edits nor other media waiting', async () 
   await service.stop();
 });
 
-test('a film comes in parts, so that none takes longer than a call may', async () => {
+test('films and words arrive both ways over a slow line that breaks all the time', { timeout: 60_000 }, async () => {
   const { service, data, mara, ilse, open } = await start('film');
-  const film = randomBytes(8 * 1024 * 1024 + 5);
-  writeFileSync(join(data, 'Stair.mp4'), film);
-  const { id: assetId } = await registerAsset(join(data, 'Stair.mp4'));
-  const owner = await open(mara);
-  owner.edit(({ items }) => void items.push(item('stair', { type: 'video', assetId })));
-  await owner.finish();
-  owner.stop();
-  // Ilse's computer has no such file.
-  forgetAssets();
-  const member = await open(ilse);
-  await expect.poll(() => findAsset(assetId)?.path).toContain(ilse.id);
-  expect(readFileSync(findAsset(assetId)!.path).equals(film)).toBe(true);
-  const calls = (await service.requests()).filter(({ path }) => path.endsWith(`/canvas/assets/${assetId}`));
-  expect(calls).toHaveLength(2);
-  member.stop();
-  await service.stop();
+  // 0.5 MBit/s there and 2 back, a break every minute, and the limits of half a minute and more: twenty times as fast.
+  const times = 20;
+  const line = await lineTo(service.origin, { up: 62_500 * times, down: 250_000 * times, breaksAfter: 62_500 * 60 });
+  const { setTimeout: usual } = globalThis;
+  vi.stubGlobal('setTimeout', (work: () => void, time = 0, ...rest: []) =>
+    usual(work, time < 30_000 ? time : time / times, ...rest),
+  );
+  const far = Object.assign(callAt(line.origin, ilse.token), { ...ilse });
+  try {
+    for (const [from, to] of [
+      [far, mara],
+      [mara, far],
+    ] as const) {
+      const films = ['Stair', 'Hall'].map((name) => ({
+        path: join(data, `${from.id}-${name}.mp4`),
+        bytes: randomBytes(4e6),
+      }));
+      const [sender, reader] = [await open(from), await open(to)];
+      const ids: string[] = [];
+      for (const { path, bytes } of films) {
+        writeFileSync(path, bytes);
+        const { id: assetId } = await registerAsset(path);
+        ids.push(assetId);
+        sender.edit(({ items }) => void items.push(item(assetId, { type: 'video', assetId })));
+      }
+      const written = performance.now();
+      add(sender, `word of ${from.id}`);
+      await soon(() => expect(reader.now.items.map(({ id }) => id)).toContain(`word of ${from.id}`));
+      // The films take longer.
+      expect(performance.now() - written).toBeLessThan(3000);
+      reader.stop();
+      await sender.finish();
+      sender.stop();
+      // The other computer has no such files.
+      forgetAssets();
+      const receiver = await open(to);
+      await soon(() => expect(ids.map((id) => findAsset(id)?.path.includes(to.id))).toEqual([true, true]));
+      for (const [at, id] of ids.entries())
+        expect(readFileSync(findAsset(id)!.path).equals(films[at]!.bytes)).toBe(true);
+      receiver.stop();
+    }
+  } finally {
+    vi.unstubAllGlobals();
+    line.close();
+    await service.stop();
+  }
 });
 
 test('after a change of network edits arrive as soon as the old line has been given up, and the user knows meanwhile', async () => {

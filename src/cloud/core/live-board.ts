@@ -1,6 +1,7 @@
 // One live board, kept in step with the online service: what is done here goes there, list by list, and what others
 // did comes back. All of it takes its turn in one queue, so the page hears the news in the order of their revisions.
 
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import { spoken } from '../../core/file-failure.ts';
@@ -12,15 +13,16 @@ import { isList } from '../../model/reading.ts';
 import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
 import type { LiveEvent } from '../live.ts';
-import { boardIsFull, type LiveAnswer, liveRoutes } from '../routes.ts';
+import { boardIsFull, boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { type Api, statusOf } from './api.ts';
-import { type AskOptions, ask } from './ask.ts';
+import { type AskOptions, ask, askBytes } from './ask.ts';
 import { hear, Silence } from './events.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
 import { type LiveJournal, type LocalMedium, registerMedium } from './live-journal.ts';
 import { LiveMedia } from './live-media.ts';
 import { LiveUploads } from './live-uploads.ts';
+import { accountFolder } from './team-files.ts';
 
 export type LiveBoardOptions = {
   api: Api;
@@ -75,8 +77,10 @@ export class LiveBoard {
     const { id, name } = team;
     this.#options = options;
     this.team = team;
+    const older = join(mediaFolder, `live-${id}`);
     this.media = new LiveMedia({
-      ...{ api, board: id, account, folder: mediaFolder },
+      folders: account ? [join(accountFolder(mediaFolder, account), id), older] : [older],
+      read: (medium, options) => askBytes(api, boardMediaRoutes.medium, { board: id, medium }, options),
       tell: (assets) => this.#tell({ type: 'media', assets }),
       onProgress: () => this.#keepCopy(),
     });

@@ -8,11 +8,9 @@ import { isIntact } from '../../media/core/intact.ts';
 import { assetType } from '../../media/media-types.ts';
 import { isText, isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
-import { type BoardMedium, boardMediaRoutes } from '../routes.ts';
-import type { Api } from './api.ts';
-import { askBytes } from './ask.ts';
-import { accountFolder, hasSize } from './team-files.ts';
-import { inParts, writeWhole } from './whole-file.ts';
+import type { BoardMedium } from '../routes.ts';
+import { hasSize } from './team-files.ts';
+import { steadyFile, writeWhole } from './whole-file.ts';
 
 type Meta = Pick<BoardMedium, 'id' | 'name'> & Partial<BoardMedium>;
 type Entry = {
@@ -23,15 +21,16 @@ type Entry = {
   isArriving?: boolean;
   /** Its download has failed, and may succeed another time. */
   isCutOff?: boolean;
-  readonly end: AbortController;
+  /** How much of it is here, from 0 to 1. */
+  progress?: number;
+  end: AbortController;
 };
 
 export type LiveMediaOptions = {
-  api: Api;
-  board: string;
-  account: string | undefined;
-  /** The folder of all media of this profile. */
-  folder: string;
+  /** Asks for the bytes of a medium, or for those that the headers name. */
+  read(id: string, options: { headers: { Range: string }; longest: number; signal: AbortSignal }): Promise<Response>;
+  /** Where the board's media lie, and after that where older versions put them. */
+  folders: readonly string[];
   /** Hears of media whose state has changed. */
   tell(assets: Asset[]): void;
   /** There may be more media here than the last time. */
@@ -39,6 +38,8 @@ export type LiveMediaOptions = {
 };
 
 const mostDownloads = 4;
+/** In milliseconds: the page hears so often how far a download is. */
+const pause = 500;
 
 export const isMedium = ({ id, extension, size }: Meta): boolean =>
   isText(id, 100) &&
@@ -52,16 +53,13 @@ export const isMedium = ({ id, extension, size }: Meta): boolean =>
 export class LiveMedia {
   readonly #options: LiveMediaOptions;
   readonly #entries = new Map<string, Entry>();
-  /** Where the board's media lie, and where older versions put them. */
-  readonly #folders: readonly string[];
   #downloads = 0;
+  /** What the user looks at comes first. */
+  #inView: ReadonlySet<string> = new Set();
   #isOver = false;
 
   constructor(options: LiveMediaOptions) {
-    const { folder, account, board } = options;
     this.#options = options;
-    const older = join(folder, `live-${board}`);
-    this.#folders = account ? [join(accountFolder(folder, account), board), older] : [older];
   }
 
   /**
@@ -128,11 +126,34 @@ export class LiveMedia {
   }
 
   start(): void {
-    for (const entry of this.#entries.values()) {
-      if (this.#isOver || this.#downloads >= mostDownloads) return;
-      if (entry.state === 'queued') void this.#download(entry as Entry & { meta: BoardMedium });
+    const isInView = ({ meta }: Entry): boolean => this.#inView.has(meta.id);
+    const queued = [...this.#entries.values()].filter(({ state }) => state === 'queued');
+    for (const entry of [...queued.filter(isInView), ...queued.filter((each) => !isInView(each))]) {
+      if (this.#isOver) return;
+      if (this.#downloads >= mostDownloads) {
+        if (isInView(entry)) this.#makeRoom();
+        return;
+      }
+      void this.#download(entry as Entry & { meta: BoardMedium });
     }
     this.#options.onProgress();
+  }
+
+  /** The user looks at these now. */
+  look(ids: readonly string[]): void {
+    this.#inView = new Set(ids);
+    this.start();
+  }
+
+  /** One that nobody looks at goes on later, from where it is. */
+  #makeRoom(): void {
+    const entry = [...this.#entries.values()].find(
+      ({ state, isArriving, meta }) => state === 'loading' && !isArriving && !this.#inView.has(meta.id),
+    );
+    if (!entry) return;
+    entry.end.abort();
+    entry.end = new AbortController();
+    this.#set(entry, 'queued');
   }
 
   retry(id: string): void {
@@ -159,8 +180,8 @@ export class LiveMedia {
   /** Moves a file here that lay elsewhere in this profile, so that it stays as long as the board's others. */
   async takeIn(id: string): Promise<void> {
     const asset = findAsset(id)!;
-    const path = join(this.#folders[0]!, id + extname(asset.path).toLowerCase());
-    await mkdir(this.#folders[0]!, { recursive: true });
+    const path = join(this.#options.folders[0]!, id + extname(asset.path).toLowerCase());
+    await mkdir(this.#options.folders[0]!, { recursive: true });
     await rename(asset.path, path);
     adoptAsset({ ...asset, path });
   }
@@ -175,7 +196,7 @@ export class LiveMedia {
     const { id, name, extension, size } = meta;
     const own = findAsset(id);
     if (own && (await isIntact(own)) && (await hasSize(own.path, size))) return true;
-    for (const folder of this.#folders) {
+    for (const folder of this.#options.folders) {
       const path = join(folder, id + extension);
       if (!(await hasSize(path, size))) continue;
       await registerAsset(path, name, id);
@@ -185,18 +206,14 @@ export class LiveMedia {
   }
 
   async #download(entry: Entry & { meta: BoardMedium }): Promise<void> {
-    const { api, board } = this.#options;
     const { id, name, extension, size } = entry.meta;
     const { signal } = entry.end;
-    const path = join(this.#folders[0]!, id + extension);
-    const isCurrent = () => !this.#isOver && this.#entries.get(id) === entry;
+    const path = join(this.#options.folders[0]!, id + extension);
+    const isCurrent = () => !this.#isOver && this.#entries.get(id) === entry && entry.end.signal === signal;
     this.#downloads++;
     this.#set(entry, 'loading');
     try {
-      const bytes = inParts((headers) =>
-        askBytes(api, boardMediaRoutes.medium, { board, medium: id }, { signal, headers }),
-      );
-      await writeWhole(path, size, bytes, signal);
+      await writeWhole(path, size, (start) => this.#read(entry, start), signal);
       if (!isCurrent()) return;
       await registerAsset(path, name, id);
       if (isCurrent()) this.#set(entry, 'ready');
@@ -213,6 +230,23 @@ export class LiveMedia {
     }
   }
 
+  async *#read(entry: Entry & { meta: BoardMedium }, start: number): AsyncGenerator<Uint8Array> {
+    const { read, tell } = this.#options;
+    const { id, size } = entry.meta;
+    const { signal } = entry.end;
+    let told = 0;
+    let received = start;
+    for await (const part of steadyFile((options) => read(id, { ...options, signal }), { start, signal })) {
+      received += part.length;
+      entry.progress = received / size;
+      if (Date.now() > told + pause) {
+        told = Date.now();
+        tell([asset(entry)]);
+      }
+      yield part;
+    }
+  }
+
   #set(entry: Entry, state: Entry['state'], error?: string): void {
     entry.state = state;
     delete entry.isCutOff;
@@ -222,11 +256,12 @@ export class LiveMedia {
   }
 }
 
-function asset({ meta, state, error }: Entry): Asset {
+function asset({ meta, state, error, progress }: Entry): Asset {
   const { id, name, extension = '' } = meta;
   const known = state === 'ready' ? publicAsset(id) : undefined;
   return {
     ...{ id, name, type: assetType(extension) ?? 'file', url: '', ...known, availability: state },
     ...(error && { error }),
+    ...(state === 'loading' && progress && { progress }),
   };
 }

@@ -146,6 +146,7 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
   answer(liveMembers.canvasMedia, async (asked): Promise<Asset[]> => {
     const board = shown(asked.boardId, 'Open this board first.');
     if (asked.action === 'retry') board.media.retry(asked.assetId);
+    else if (asked.action === 'look') board.media.look(asked.assetIds);
     else if (asked.action === 'status') await board.hearing(asked.revision);
     else throw new Error('Unknown media action.');
     return board.media.assets();

@@ -18,7 +18,7 @@ function service(failures: readonly (string | undefined)[] = [], before: () => v
     calls.push(`${method} ${route.replace('/api/media-uploads', '')}${sent}`);
     if (method === 'PUT') before();
     const failure = method === 'DELETE' ? undefined : left.shift();
-    if (failure) throw new Error(failure);
+    if (failure) throw Object.assign(new Error(failure), { status: 500 });
     return Response.json(route.endsWith('complete') ? { revision: 7 } : { id: 'u', partSize: 4 });
   };
   return { calls, api };

@@ -2,10 +2,11 @@
 // there.
 
 import { open, stat } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import { onDrivesOf } from '../../core/drives.ts';
 import { versionOf } from '../../core/file-version.ts';
 import { uploadRoutes } from '../routes.ts';
-import type { Api } from './api.ts';
+import { type Api, statusOf } from './api.ts';
 import { ask } from './ask.ts';
 
 /** `target` is what the file belongs to; further fields belong to the kind. */
@@ -28,6 +29,7 @@ export async function uploadFile(
   const status = await reach(() => stat(path));
   const { size } = status;
   const options = signal ? { signal } : {};
+  const steady = <T>(work: () => Promise<T>): Promise<T> => untilHeard(work, signal);
   const { id: upload, partSize } = await ask(api, uploadRoutes.startUpload, { body: { ...target, size } }, options);
   try {
     const file = await reach(() => open(path));
@@ -40,7 +42,7 @@ export async function uploadFile(
           filled += bytesRead;
         }
         const onUploadProgress = (done: number) => onProgress?.(sent + done, size);
-        await thrice(() => ask(api, uploadRoutes.uploadPart, { upload, part, body }, { ...options, onUploadProgress }));
+        await steady(() => ask(api, uploadRoutes.uploadPart, { upload, part, body }, { ...options, onUploadProgress }));
         sent += body.length;
         onProgress?.(sent, size);
       }
@@ -49,19 +51,28 @@ export async function uploadFile(
     } finally {
       await file.close();
     }
-    return await thrice(() => ask(api, uploadRoutes.completeUpload, { upload }, options));
+    return await steady(() => ask(api, uploadRoutes.completeUpload, { upload }, options));
   } catch (error) {
-    await ask(api, uploadRoutes.cancelUpload, { upload }).catch(() => {});
+    // It counts as the member's until it is gone, so this waits for the line as well; the caller doesn't.
+    void untilHeard(() => ask(api, uploadRoutes.cancelUpload, { upload })).catch(() => {});
     throw error;
   }
 }
 
-/** For what may be asked again after a lost answer. */
-export async function thrice<T>(work: () => Promise<T>): Promise<T> {
-  for (let attempt = 1; ; attempt++)
+/** In milliseconds, before a call is made again that nobody has answered. */
+const pauses = [0, 500, 2000, 5000, 15_000];
+
+/**
+ * For what may be asked again after a lost answer. It waits for the line: with a signal until that ends, else for half a
+ * minute. Who says no is asked three times.
+ */
+export async function untilHeard<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+  for (let failures = 1; ; failures++)
     try {
       return await work();
     } catch (error) {
-      if (attempt === 3) throw error;
+      const isHeard = statusOf(error) !== undefined;
+      if (signal?.aborted || (isHeard ? failures === 3 : !signal && failures > pauses.length)) throw error;
+      if (!isHeard) await wait(pauses[Math.min(failures, pauses.length) - 1], undefined, signal && { signal });
     }
 }

@@ -2,51 +2,92 @@
 
 import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout as wait } from 'node:timers/promises';
+import { isPassing, statusOf } from './api.ts';
 import { unreachable } from './cloud-fetch.ts';
 
-/** In bytes. */
-const partSize = 8 * 1024 * 1024;
+/** In milliseconds, without a byte. */
+const patience = 30_000;
+/** In milliseconds, before the rest is asked for once more. */
+const pauses = [500, 2000, 5000];
 
 /**
- * A file of the online service, whose calls may last for 120 seconds: on most lines a film takes longer. `call` asks for it
- * with these headers.
+ * A file of the online service or of a host, from its byte `start` on. Whenever the line breaks, `call` asks for the rest
+ * with these options; it fails once nothing comes any more.
  */
-export async function* inParts(call: (headers: { Range: string }) => Promise<Response>): AsyncGenerator<Uint8Array> {
-  for (let start = 0, size = Infinity; start < size; start += partSize) {
-    const { headers, body } = await call({ Range: `bytes=${start}-${start + partSize - 1}` });
+export async function* steadyFile(
+  call: (options: { headers: { Range: string }; longest: number }) => Promise<Response>,
+  { start = 0, signal }: { start?: number; signal?: AbortSignal } = {},
+): AsyncGenerator<Uint8Array> {
+  let failures = 0;
+  for (let at = start, size = Infinity; at < size; ) {
+    const before = at;
+    let failure: unknown;
     try {
-      yield* (body ?? []) as AsyncIterable<Uint8Array>;
-    } catch (cause) {
-      throw unreachable(cause);
+      const { status, headers, body } = await call({ headers: { Range: `bytes=${at}-` }, longest: patience });
+      // Whoever knows no ranges begins anew.
+      if (status !== 206 && at) throw unreachable(new Error('The rest of the file can’t be had.'));
+      size = Number(/\/(\d+)$/.exec(headers.get('Content-Range') ?? '')?.[1] ?? 0);
+      for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
+        at += part.length;
+        yield part;
+      }
+    } catch (error) {
+      failure = error;
     }
-    // Without it, this was the whole file.
-    size = Number(/\/(\d+)$/.exec(headers.get('Content-Range') ?? '')?.[1] ?? 0);
+    if (at > before) failures = 0;
+    else if (at < size) failure ??= new Error('Nothing came of the file.');
+    if (!failure) continue;
+    const pause = pauses[failures++];
+    if (signal?.aborted || !isPassing(failure) || !pause) throw statusOf(failure) ? failure : unreachable(failure);
+    await wait(pause, undefined, signal && { signal });
   }
 }
 
-type Bytes = ReadableStream<Uint8Array> | AsyncIterable<Uint8Array> | null;
-
-export async function writeWhole(path: string, size: number, bytes: Bytes, signal: AbortSignal): Promise<void> {
+/**
+ * `read` answers the bytes from a place on. Should the line break before the end, what has arrived is kept beside the file,
+ * and counts the next time.
+ */
+export async function writeWhole(
+  path: string,
+  size: number,
+  read: (start: number) => AsyncIterable<Uint8Array>,
+  signal: AbortSignal,
+): Promise<void> {
+  const begun = `${path}.${size}.part`;
   const temporary = `${path}.${randomUUID()}.download`;
+  await mkdir(dirname(path), { recursive: true });
+  // Only one can go on with it.
+  await rename(begun, temporary).catch(() => {});
+  let received = await stat(temporary).then(
+    (status) => status.size,
+    () => 0,
+  );
+  let isCutOff = false;
+  async function* rest(): AsyncGenerator<Uint8Array> {
+    try {
+      if (received < size)
+        for await (const part of read(received)) {
+          received += part.length;
+          if (received > size) break;
+          yield part;
+        }
+    } catch (error) {
+      isCutOff = true;
+      throw error;
+    }
+    if (received !== size) throw new Error('Reference download was incomplete.');
+  }
   try {
-    await mkdir(dirname(path), { recursive: true });
-    await pipeline(exactly(size, bytes), createWriteStream(temporary, { flags: 'wx' }), { signal });
+    await pipeline(rest, createWriteStream(temporary, { flags: 'a' }), { signal });
     await rename(temporary, path);
+  } catch (error) {
+    if (isCutOff || signal.aborted) await rename(temporary, begun).catch(() => {});
+    throw error;
   } finally {
     await rm(temporary, { force: true });
   }
-}
-
-/** The bytes, as long as they are as many as was said. */
-async function* exactly(size: number, bytes: Bytes): AsyncGenerator<Uint8Array> {
-  let received = 0;
-  for await (const part of (bytes ?? []) as AsyncIterable<Uint8Array>) {
-    received += part.length;
-    if (received > size) break;
-    yield part;
-  }
-  if (received !== size) throw new Error('Reference download was incomplete.');
 }

@@ -68,8 +68,11 @@ export function installLiveBoard(arrived?: LiveArrival): void {
     syncCloud();
     await current?.edits.delivered();
   });
-  downloads.add(async (assetId) => {
-    if (current) updateMedia(await call(board.canvasMedia({ boardId: current.id, action: 'retry', assetId })));
+  downloads.add({
+    async retry(assetId) {
+      if (current) updateMedia(await call(board.canvasMedia({ boardId: current.id, action: 'retry', assetId })));
+    },
+    look: (assetIds) => current && board.canvasMedia({ boardId: current.id, action: 'look', assetIds }),
   });
   notices.add(() =>
     offline === undefined

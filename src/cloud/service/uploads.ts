@@ -12,7 +12,8 @@ import { type Handler, on, type Service, type Upload, type UploadKind } from '..
 import { uploadRoutes } from '../routes.ts';
 import { member } from './guards.ts';
 
-const partSize = 8 * 1024 * 1024;
+/** In bytes. On a line that breaks every minute, one still arrives. */
+const partSize = 1024 * 1024;
 /** In bytes. */
 export const largestFile = 2 * 1024 ** 3;
 /** Nobody goes on with an upload after a day. */

@@ -1,6 +1,6 @@
 // Calls to the host of a board: on this computer, or wherever its address leads. Each fails with one sentence.
 
-import { readAnswer, TooLarge, within } from '../../cloud/core/cloud-fetch.ts';
+import { type CloudFetch, readAnswer, steadily, TooLarge } from '../../cloud/core/cloud-fetch.ts';
 import { fields, isText } from '../../model/reading.ts';
 
 type Sent = {
@@ -12,26 +12,27 @@ type Sent = {
   data?: unknown;
   body?: Uint8Array;
   signal?: AbortSignal;
+  /** In milliseconds: how long nothing may move. */
+  longest?: number;
 };
 
-/** In milliseconds. */
-const longestCall = 120_000;
+const usual = 120_000;
 
 /** The whole answer, whatever its status. */
 export async function callHost(server: string, route: string, sent: Sent = {}): Promise<Response> {
-  const { token, headers, data, body, signal, method = data === undefined ? 'GET' : 'POST' } = sent;
+  const { token, headers, data, body, signal, longest = usual, method = data === undefined ? 'GET' : 'POST' } = sent;
   try {
-    return await fetch(server + route, {
+    return await steadily(fetch as CloudFetch, server + route, {
       method,
       headers: {
         ...(token && { Authorization: `Bearer ${token}` }),
         ...(data !== undefined && { 'Content-Type': 'application/json' }),
         ...headers,
       },
-      body: data === undefined ? ((body as Uint8Array<ArrayBuffer>) ?? null) : JSON.stringify(data),
+      body: data === undefined ? (body ?? null) : JSON.stringify(data),
       // A token must never follow a redirect to another address.
       redirect: 'error',
-      signal: within(longestCall, signal),
+      ...{ signal, patience: longest },
     });
   } catch (cause) {
     if ((cause as Error).name !== 'TimeoutError') throw unreachable(cause);

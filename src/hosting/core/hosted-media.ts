@@ -4,8 +4,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { hasSize } from '../../cloud/core/team-files.ts';
-import { thrice } from '../../cloud/core/upload-file.ts';
-import { writeWhole } from '../../cloud/core/whole-file.ts';
+import { untilHeard } from '../../cloud/core/upload-file.ts';
+import { steadyFile, writeWhole } from '../../cloud/core/whole-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset, publicAsset, registerAsset } from '../../media/core/assets.ts';
@@ -64,7 +64,7 @@ export class HostedMedia {
       if (!used.has(id)) continue;
       if (!findAsset(id)) {
         const path = join(this.#options.cache, board, id + extension);
-        if (!(await hasSize(path, size))) await thrice(() => this.#download(path, medium));
+        if (!(await hasSize(path, size))) await this.#download(path, medium);
         await registerAsset(path, String(name), id);
       }
       shown.push(publicAsset(id)!);
@@ -74,9 +74,12 @@ export class HostedMedia {
 
   async #download(path: string, { id, name, size }: HostedMedium): Promise<void> {
     const { server, token, signal } = this.#options;
-    const answer = await callHost(server, `/assets/${id}`, { token, signal });
-    if (!answer.ok) throw new Error(`Could not download ${name}.`);
-    await writeWhole(path, size, answer.body, signal).catch((error) => {
+    const ask = async (options: { headers: { Range: string }; longest: number }): Promise<Response> => {
+      const answer = await callHost(server, `/assets/${id}`, { ...options, token, signal });
+      if (answer.ok) return answer;
+      throw Object.assign(new Error(`Could not download ${name}.`), { status: answer.status });
+    };
+    await writeWhole(path, size, (start) => steadyFile(ask, { start, signal }), signal).catch((error) => {
       throw fileFailure(error, `download ${name}`);
     });
   }
@@ -101,7 +104,7 @@ export class HostedMedia {
       'X-Asset-Type': type,
       'X-Asset-Extension': extname(path).toLowerCase(),
     };
-    await thrice(() => askHost(server, `/assets/${id}`, { method: 'PUT', token, headers, body, signal }));
+    await untilHeard(() => askHost(server, `/assets/${id}`, { method: 'PUT', token, headers, body, signal }));
     this.#uploaded.add(id);
   }
 

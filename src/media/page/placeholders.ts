@@ -33,29 +33,42 @@ export function mountMediaPlaceholder(
       }
     });
     card.append(again);
-  } else text.textContent = 'Downloading original…';
+  } else {
+    // Not read out each time.
+    text.append('Downloading original…', make('span', { ariaHidden: 'true' }, percent(asset)));
+  }
   if (availability) element.dataset['mediaAvailability'] = availability;
   element.prepend(card);
 }
+
+const percent = ({ progress }: Asset): string => (progress ? ` ${Math.floor(progress * 100)}%` : '');
 
 /** Takes over what the core says of media, and has the items drawn anew that this concerns. Answers whether any is. */
 export function applyMediaUpdates(
   list: readonly Asset[],
   page: {
     assets: Map<string, Asset>;
-    nodes: Pick<ReadonlyMap<string, HTMLElement>, 'has'>;
+    nodes: Pick<ReadonlyMap<string, HTMLElement>, 'get'>;
     items: readonly Item[];
     replace(item: Item): void;
   },
 ): boolean {
   const changed = new Set<string | undefined>();
+  const further = new Map<string | undefined, Asset>();
   // What was put on the board here is ready long before the service has it. A film that plays must not begin anew then.
   const stateOf = (asset?: Asset) => asset && (asset.availability ?? 'ready');
   for (const asset of list) {
     const was = page.assets.get(asset.id);
     page.assets.set(asset.id, asset);
     if (stateOf(was) !== stateOf(asset) || was?.error !== asset.error || was?.url !== asset.url) changed.add(asset.id);
+    else if (asset.progress !== was?.progress) further.set(asset.id, asset);
   }
-  for (const item of page.items) if (changed.has(item.assetId) && page.nodes.has(item.id)) page.replace(item);
+  for (const item of page.items) {
+    const element = page.nodes.get(item.id);
+    if (element && changed.has(item.assetId)) page.replace(item);
+    const asset = further.get(item.assetId);
+    const part = asset && element?.querySelector('.media-placeholder span');
+    if (part) part.textContent = percent(asset);
+  }
   return changed.size > 0;
 }

@@ -1,17 +1,20 @@
-// Items of a team board whose files are still on their way.
+// Items of a shared board whose files are still on their way.
 
 import { applyMediaUpdates, mountMediaPlaceholder } from '../../../media/page/placeholders.ts';
+import { overlaps } from '../../../model/marquee.ts';
 import type { Asset, Item } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
+import { around, cameraMoved } from '../board/camera.ts';
 import { assets, scene } from '../board/scene.ts';
 import { updateSelection } from '../board/selection.ts';
+import { isHidden } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 import { type Kind, nodes, remake } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { releasePdf } from './pdf-documents.ts';
 
-/** Whoever fetches the media of the open board adds the way to try one again. */
-export const downloads = openList<(assetId: string) => Promise<unknown>>();
+/** Whoever fetches the media of the open board hears which to try again, and which of them the user looks at. */
+export const downloads = openList<{ retry(assetId: string): Promise<unknown>; look(assetIds: string[]): unknown }>();
 
 const assetOf = ({ assetId }: Item): Asset | undefined => assets.get(assetId ?? '');
 
@@ -22,11 +25,28 @@ export const awaited: Kind = {
   },
   madeOf: (item) => assetOf(item),
   make(item, element) {
-    const retry = (assetId: string) => Promise.all([...downloads].map((again) => again(assetId)));
+    const retry = (assetId: string) => Promise.all([...downloads].map((each) => each.retry(assetId)));
     mountMediaPlaceholder(element, item, assetOf(item)!, { retry });
     return {};
   },
 };
+
+/** In milliseconds, after the last move. */
+const rest = 200;
+let looked = '';
+let timer = 0;
+
+function look(): void {
+  clearTimeout(timer);
+  timer = window.setTimeout(() => {
+    const view = around(0);
+    const isSeen = (item: Item): boolean => awaited.fits(item) && overlaps(item, view) && !isHidden(item);
+    const ids = scene.items.filter(isSeen).map(({ assetId }) => assetId!);
+    if (looked === (looked = ids.join())) return;
+    for (const each of downloads) each.look(ids);
+  }, rest);
+}
+cameraMoved.hear(look);
 
 /** What the core tells of the board's media, whenever it tells it. */
 export function updateMedia(list: readonly Asset[]): void {
@@ -37,6 +57,7 @@ export function updateMedia(list: readonly Asset[]): void {
     touched.tell({ items: [item] });
   };
   if (!applyMediaUpdates(list, { assets, nodes, items: scene.items, replace })) return;
+  look();
   updateSelection();
   budget.schedule();
 }

@@ -271,9 +271,18 @@ test('a file that is on its way shows how it fares, and then itself', async () =
   });
   expect(await page.locator('.group-tile img').count()).toBe(0);
   expect(await card()).toBe('lateDownloading original…');
+  await update({ ...asset('loading'), progress: 0.347 });
+  expect(await card()).toBe('lateDownloading original… 34%');
   await update(asset('failed', 'The file is gone.'));
   expect(await card()).toBe('lateThe file is gone.Retry download');
-  await page.evaluate(() => awaited.downloads.add(() => Promise.reject(new Error('You are offline.'))));
+  await page.evaluate(() => {
+    const retry = () => Promise.reject(new Error('You are offline.'));
+    awaited.downloads.add({ retry, look: (ids) => (document.body.dataset['looked'] = ids.join()) });
+  });
+  await page.evaluate(() => boardCamera.moveCamera({ x: 9000, y: 0, z: 1 }));
+  await expect.poll(() => page.evaluate(() => document.body.dataset['looked'])).toBe('');
+  await page.evaluate(() => boardCamera.moveCamera({ x: 0, y: 0, z: 1 }));
+  await expect.poll(() => page.evaluate(() => document.body.dataset['looked'])).toBe('late');
   await page.click('[data-id=a] button');
   await expect.poll(card).toBe('lateYou are offline.Retry download');
   expect(await page.isEnabled('[data-id=a] button')).toBe(true);
