@@ -140,7 +140,7 @@ export function setupCloudAccount(options: AccountOptions) {
   async function mayStartAnew(): Promise<boolean> {
     const { response } = await showDialog(home.current(), {
       title: 'Encryption key not found',
-      message: 'Quillfen’s key isn’t in your key store any more.',
+      message: 'Quillfen’s key can’t be found in your key store.',
       detail:
         'With a new key you can sign in again. Your earlier sign-ins, your conversations with the assistant and your own keys for models can’t be opened any more.',
       ...{ buttons: ['Make a new key', 'Cancel'], defaultId: 1, cancelId: 1 },
