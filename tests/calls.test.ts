@@ -106,8 +106,10 @@ test('three members see and hear each other in the call of their board', async (
   await expect.poll(() => jonas.locator('.tile.screen').count()).toBe(0);
   // What is written in the call's chat goes on beside the board.
   await jonas.locator('.bc-rich-input').fill('One more thing');
-  await closedBy(jonas, () => jonas.click('#leave'));
   const { page } = boards[2]!;
+  // Should the application end now, it is there the next time.
+  await expect.poll(() => page.evaluate(() => JSON.stringify({ ...localStorage }))).toContain('One more thing');
+  await closedBy(jonas, () => jonas.click('#leave'));
   await boards[2]!.heard();
   await page.click('#board-chat-open');
   await expect.poll(() => page.locator('.bc-rich-input').textContent()).toBe('One more thing');
