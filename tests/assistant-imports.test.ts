@@ -45,7 +45,7 @@ linked.jpg
 Needs attention:
 https://files.example/gone.jpg: The link needs access or did not return a downloadable file.`,
   );
-  await app.page.getByText('Imported 4 file(s) · 1 need attention.').waitFor();
+  expect(await app.page.textContent('#toast')).toBe('Imported 4 file(s) · 1 need attention.');
   const copy = join(folder, 'Lamp.pelliton');
   app.answerDialog([copy]);
   await app.page.keyboard.press('Control+Shift+s');
