@@ -2,7 +2,7 @@
 
 /** What `blocksOf` knows. The page shows all else as it was typed. */
 export const replyMarks =
-  'Write replies with these marks alone: headings with # to ###, lists whose every line begins with "- ", **bold**, `code`, code between lines of ```, and [links](https://…). Tables, numbered or nested lists, italics and deeper headings are shown as raw signs: put such things into words or plain lists.';
+  'Write replies with these marks alone: headings with # to ###, lists that stand between empty lines and begin each line with "- ", **bold**, `code`, code between lines of ```, and [links](https://…). Tables, numbered or nested lists, italics and deeper headings are shown as raw signs: put such things into words or plain lists.';
 
 export const replyStyle = [
   'Reply plainly, briefly and usefully. You may mirror a casual user, but without forced humour, swearing or overfamiliarity.',
