@@ -12,7 +12,7 @@ const refused = 'Drawing it would use up this computer’s memory or processor.'
 test.each([
   ['honest', [undefined], ['fine', 'fine'], 1],
   ['slow', ['effort', undefined], ['fine', 'fine'], 2],
-  ['endless', ['effort', 'effort'], [refused, refused], 2],
+  ['endless', ['effort', 'effort', 'effort'], [refused, refused], 3],
   ['huge', ['memory'], [refused, refused], 1],
   // Nothing was used up: another day it shows.
   ['on a busy computer', ['nothing', undefined], ['Too busy.', 'fine'], 2],

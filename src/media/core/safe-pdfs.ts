@@ -11,10 +11,12 @@ import { lanesOf } from '../lanes.ts';
 import { inTries } from './tries.ts';
 import type { ReadUnseen } from './unseen-reader.ts';
 
-/** In bytes. A poster of a square metre at 300 dpi gets by with this. */
+/** In bytes. A poster of a square metre at 300 dpi has 560 MB of pixels. */
 const memory = 1.5 * 2 ** 30;
 /** In milliseconds. On a busy computer a page takes many times as long as it keeps the processor busy. */
-const longest = 180_000;
+const longest = 600_000;
+/** In milliseconds of that time. Such a poster takes longer than any bomb needs to be told from a usual page. */
+const efforts = [1000, 10_000, 60_000];
 
 const refusal = 'Drawing it would use up this computer’s memory or processor.';
 
@@ -27,13 +29,17 @@ export function safePdfs(folder: string, read: ReadUnseen): (path: string, page:
   async function isSafe(path: string, page: number, mark: string): Promise<boolean> {
     const before = await readFile(mark, 'latin1').catch(() => undefined);
     if (before) return before === 'yes';
-    const isDrawn = await inTries(inTurn, async (effort) => {
-      await read(path, {
-        ...{ page: 'pdf-trial', work: 'tryPdfPage', data: [page], costs: { memory, effort }, longest, stays: 10_000 },
-        ...{ late: 'This computer is too busy to draw it.', missing: 'It could not be read.' },
-      });
-      return true;
-    });
+    const isDrawn = await inTries(
+      inTurn,
+      async (effort) => {
+        await read(path, {
+          ...{ page: 'pdf-trial', work: 'tryPdfPage', data: [page], costs: { memory, effort }, longest, stays: 10_000 },
+          ...{ late: 'This computer is too busy to draw it.', missing: 'It could not be read.' },
+        });
+        return true;
+      },
+      efforts,
+    );
     // Without room for it, the page is tried again next time.
     await mkdir(folder, { recursive: true })
       .then(() => writeFile(mark, isDrawn ? 'yes' : 'no'))

@@ -4,13 +4,14 @@
 import { usedUp } from '../../platform/costs.ts';
 import type { lanesOf } from '../lanes.ts';
 
-/** In milliseconds of the processor's time: for the first try, and for another one once the turn comes again. */
-const efforts = [1000, 15_000];
-
-/** Answers nothing for what used up the computer. */
+/**
+ * Answers nothing for what used up the computer. `efforts` are milliseconds of the processor's time: for the first try, and
+ * for another one whenever the turn comes again.
+ */
 export async function inTries<Done>(
   inTurn: ReturnType<typeof lanesOf>,
   work: (effort: number) => Promise<Done>,
+  efforts: readonly number[] = [1000, 15_000],
 ): Promise<Done | undefined> {
   for (const effort of efforts) {
     try {

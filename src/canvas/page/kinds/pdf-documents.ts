@@ -10,7 +10,7 @@ import { assets } from '../board/scene.ts';
 /** By asset id. */
 const documents = new Map<string, Promise<Renderer.PDFDocumentProxy>>();
 
-/** Fails for a page that would hold up the board for ever. The core finds out before anything of the file is read here. */
+/** Fails for a page that would hold up the board for ever. Only what is drawn can do so, not the size of a page. */
 export async function mayDraw(assetId: string | undefined, page = 1): Promise<void> {
   if (assets.has(assetId ?? '')) await call(board.tryPdf(assetId!, page));
 }
@@ -36,7 +36,6 @@ export function releasePdf(assetId: string): void {
 /** For those that come onto the board. */
 export async function pdfSize({ id, name }: Asset): Promise<Size> {
   try {
-    await mayDraw(id);
     const page = await (await getPdf(id)).getPage(1);
     const { width, height } = page.getViewport({ scale: 1 });
     return { w: width, h: height };
