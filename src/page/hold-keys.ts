@@ -2,7 +2,7 @@
 // once it is there. Not all can be: what follows one that can't would go astray, and is dropped. So dialogs, in which people
 // go on with Tab, never wait: they open at once, and are filled later.
 
-let waiting: KeyboardEvent[] = [];
+let waiting: (KeyboardEvent | (() => void))[] = [];
 let holds = 0;
 
 /** Answers what `coming` does. Keys wait for it, but no longer than `patience`, in milliseconds. */
@@ -22,6 +22,17 @@ export async function holdKeys<T>(coming: Promise<T>, patience = 1000): Promise<
   } finally {
     end();
   }
+}
+
+export const areKeysHeld = (): boolean => holds > 0;
+
+/**
+ * What the browser has done at once, such as a paste, takes its turn among the keys that wait. Without any, `work` begins
+ * now.
+ */
+export async function inTurn<T>(work: () => T | Promise<T>): Promise<T> {
+  if (holds) await new Promise<void>((done) => waiting.push(done));
+  return work();
 }
 
 function hold(event: KeyboardEvent): void {
@@ -44,9 +55,11 @@ let isAstray = false;
 async function release(): Promise<void> {
   // One of the keys may ask for something else that the others have to wait for.
   while (holds === 1 && waiting.length) {
-    if (!press(waiting.shift()!)) {
+    const next = waiting.shift()!;
+    if (typeof next === 'function') next();
+    else if (!press(next)) {
       isAstray = true;
-      waiting = waiting.filter(({ type }) => type === 'keyup');
+      waiting = waiting.filter((each) => typeof each === 'function' || each.type === 'keyup');
     }
     await new Promise((done) => setTimeout(done));
   }

@@ -111,7 +111,7 @@ test('a task that is sent again after a failure is the same task', async () => {
     tasks.taskPanel({ boardId: 'b', target, canEdit: true, onLocate: () => {} });
   });
   await page.selectOption('select >> nth=1', 'task');
-  await page.fill('input[type="date"]', '2027-01-08');
+  await page.getByLabel('Due date').fill('1/8/27');
   await page.click('text=Send');
   await page.waitForSelector('text=The service could not be reached.');
   await answer({ 'task-save': {} });

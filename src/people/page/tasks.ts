@@ -2,6 +2,7 @@
 
 import type { Profile } from '../../cloud/routes.ts';
 import { startOf } from '../../model/start-of.ts';
+import { dateField } from '../../page/date-field.ts';
 import { make } from '../../page/elements.ts';
 import { uid } from '../../page/ids.ts';
 import { labelled, selectOf } from '../../page/inputs.ts';
@@ -120,11 +121,11 @@ function taskForm(
     priorities.map((each) => [each, each]),
     'normal',
   );
-  const due = make('input', { type: 'date' });
+  const due = dateField('Due date');
   const send = make('button', { type: 'submit', className: 'primary' }, 'Send');
   const fault = faultLine();
   const pair = (...fields: HTMLElement[]): HTMLElement => make('div', { className: 'people-pair' }, ...fields);
-  const forTask = pair(labelled('Priority', priority), labelled('Due date', due));
+  const forTask = pair(labelled('Priority', priority), labelled('Due date', due.element));
   const showFields = (): void => void (forTask.hidden = kind.value !== 'task');
   kind.addEventListener('change', showFields);
   showFields();
@@ -142,9 +143,11 @@ function taskForm(
   form.addEventListener('submit', async (event) => {
     event.preventDefault();
     if (send.disabled) return;
+    let dueDate = '';
+    if (kind.value === 'task' && !(await fault.attempt(() => (dueDate = due.read())))) return;
     const task: NewTask = {
       ...{ id, assigneeId: person.value, kind: kind.value as TaskKind, title: title.value, notes: notes.value },
-      ...{ priority: priority.value as NewTask['priority'], dueDate: kind.value === 'task' ? due.value : '' },
+      ...{ priority: priority.value as NewTask['priority'], dueDate },
       ...{ targetId: target.id, targetKind: target.kind },
     };
     if (await fault.attempt(() => call(board.chat('task-save', { ...task, boardId })), send))

@@ -37,7 +37,11 @@ export function pasteBlock(
       const column = columns[offset];
       if (!row || !column) throw new Error('A selected record or field no longer exists. Select the cells again.');
       if (readonlyTypes.has(column.type)) continue;
-      row.values[column.id] = coerce(column, text, members);
+      try {
+        row.values[column.id] = coerce(column, text, members);
+      } catch (error) {
+        throw new Error(`Row ${index + 1}: ${(error as Error).message}`, { cause: error });
+      }
       if (column === copy.columns[0]) row.primaryCell = { mode: 'text' };
     }
   return copy;

@@ -77,7 +77,7 @@ test('a block is pasted over the cells shown, and over new records below them', 
       { id: 'new', values: { Name: 'Z' } },
     ],
   });
-  expect(paste([['X', '9', 'many']])).toBe('Invalid Cost');
+  expect(paste([['X'], ['Y', '9', 'many']])).toBe('Row 2: Invalid Cost');
   expect(paste([['X', '9', '9', '9']])).toBe('Add enough columns before pasting.');
   expect(paste([])).toEqual(before);
   expect(table).toEqual(before);

@@ -27,6 +27,6 @@ export const checkbox: CellKind = {
     tick.ariaLabel = cell.column.name;
   },
   edit(element, _cell, typed) {
-    if (typed === undefined || typed === ' ') void toggle(element);
+    if (!typed?.trim()) void toggle(element);
   },
 };

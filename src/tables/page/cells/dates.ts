@@ -1,25 +1,23 @@
 // Dates, and ranges of them.
 
+import { sentence } from '../../../bridge/bridge.ts';
+import { dateField } from '../../../page/date-field.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { writtenDate } from '../../../page/typed.ts';
 import { isolated } from '../../../text/isolated.ts';
 import { type Range, stored } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
 import { plainValue } from '../../values/values.ts';
+import { labelled } from '../chrome/inputs.ts';
 import { applyCellValue } from '../state/selection.ts';
 import type { CellKind } from './kinds.ts';
 import { drawOpener } from './opener.ts';
 import { editText } from './text-editor.ts';
 
-const shownDate = new Intl.DateTimeFormat(undefined, {
-  // As in the fields for dates, which know no other.
-  calendar: 'gregory',
-  ...{ year: 'numeric', month: '2-digit', day: '2-digit', timeZone: 'UTC' },
-});
-
 /** As the user's country writes it. */
 export const dateText = (value: unknown): string =>
-  dateOnly(value) ? shownDate.format(Date.parse(value)) : plainValue(value as string);
+  dateOnly(value) ? writtenDate(value) : plainValue(value as string);
 
 export function rangeText(value: unknown): string {
   const { start, end } = Object(value) as Partial<Range>;
@@ -40,20 +38,24 @@ export const daterange: CellKind = {
   },
   edit(_element, { row, column }) {
     const range = Object(stored(row, column.id)) as Partial<Range>;
-    const [start, end] = (['start', 'end'] as const).map((side) =>
-      make('input', { type: 'date', value: range[side] ?? '' }),
-    );
-    const labelled = (text: string, field: HTMLElement) => make('label', {}, make('span', {}, text), field);
+    const [start, end] = [dateField('Start', range.start), dateField('End', range.end)];
     const error = make('p', { className: 'field-error', role: 'alert' });
     const apply = button(
       'Apply',
       async () => {
-        if (!start!.value || !end!.value || start!.value > end!.value) {
-          error.textContent = 'Choose an end date on or after the start.';
-          (start!.value ? end! : start!).focus();
+        let days: Range;
+        try {
+          days = { start: start.read(), end: end.read() };
+        } catch (fault) {
+          error.textContent = sentence(fault);
           return;
         }
-        const storing = applyCellValue(row, column, { start: start!.value, end: end!.value });
+        if (!days.start || !days.end || days.start > days.end) {
+          error.textContent = 'Choose an end date on or after the start.';
+          (days.start ? end : start).input.focus();
+          return;
+        }
+        const storing = applyCellValue(row, column, days);
         dialog.close();
         await storing;
       },
@@ -61,7 +63,7 @@ export const daterange: CellKind = {
     );
     const dialog = openDialog(
       column.name,
-      make('div', { className: 'field-row' }, labelled('Start', start!), labelled('End', end!)),
+      make('div', { className: 'field-row' }, labelled('Start', start.element), labelled('End', end.element)),
       error,
       make('footer', {}, cancelButton(), apply),
     );

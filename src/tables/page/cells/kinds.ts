@@ -11,7 +11,7 @@ import { checkbox } from './checkbox.ts';
 import { choice, group, multi, person } from './choices.ts';
 import { date, daterange } from './dates.ts';
 import { longtext } from './long-text.ts';
-import { number } from './numbers.ts';
+import { number, seconds } from './numbers.ts';
 import { editText } from './text-editor.ts';
 
 export type Cell = { readonly row: Row; readonly column: Column; readonly isLocked: boolean };
@@ -20,8 +20,8 @@ export type CellKind = {
   /** Writes what the cell shows. The element keeps what an earlier call made. Without it, the cell shows its text. */
   draw?(element: HTMLElement, cell: Cell): void;
   /**
-   * Opens what changes the value, in the cell or beside it, after F2, a double-click or a first letter, which is `typed`
-   * then: a field that has the focus afterwards gets it by itself. It stores by `applyCellValue`. Without it, the cell
+   * Opens what changes the value, in the cell or beside it, after a click, F2 or a first letter. `typed` is that letter, or
+   * '' for F2: a field that has the focus afterwards gets it by itself. It stores by `applyCellValue`. Without it, the cell
    * can't be changed.
    */
   edit?(element: HTMLElement, cell: Cell, typed?: string): void;
@@ -36,7 +36,7 @@ const text: CellKind = { edit: editText, isText: true };
 const byContent: Readonly<Record<Content, CellKind>> = {
   text,
   number,
-  seconds: text,
+  seconds,
   timecode: text,
   tick: checkbox,
   day: date,

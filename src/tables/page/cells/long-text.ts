@@ -9,6 +9,7 @@ import { plainValue } from '../../values/values.ts';
 import { applyCellValue } from '../state/selection.ts';
 import { flushes } from '../state/tables.ts';
 import type { Cell, CellKind } from './kinds.ts';
+import { leaveByTab } from './leave-by-tab.ts';
 import { editText } from './text-editor.ts';
 
 /** In milliseconds after the last key. */
@@ -60,7 +61,7 @@ function expandText(element: HTMLElement, { row, column, isLocked }: Cell): void
     field,
   );
   const leaveFlushes = flushes.add(write);
-  openFloating(panel, element, {
+  const close = openFloating(panel, element, {
     gap: 6,
     closed() {
       leaveFlushes();
@@ -68,5 +69,6 @@ function expandText(element: HTMLElement, { row, column, isLocked }: Cell): void
       element.focus({ preventScroll: true });
     },
   });
+  leaveByTab(panel, close);
   field.focus();
 }

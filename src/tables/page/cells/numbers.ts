@@ -12,3 +12,10 @@ export const number: CellKind = {
   edit: editText,
   isText: true,
 };
+
+export const seconds: CellKind = {
+  ...number,
+  draw(element, { row, column }) {
+    element.textContent = formatNumber(stored(row, column.id), { separator: false });
+  },
+};

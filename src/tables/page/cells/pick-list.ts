@@ -6,6 +6,7 @@ import { make } from '../../../page/elements.ts';
 import { openFloating, placeBeside } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
 import { folded } from '../../../text/folded.ts';
+import { leaveByTab } from './leave-by-tab.ts';
 
 export type Pick = {
   /** '' stands for no value, in lists of which one is picked. */
@@ -208,6 +209,7 @@ export function openPickList(list: PickList): OpenPickList {
       removeEventListener('scroll', follow, { capture: true });
     },
   });
+  if (anchor.matches('td')) leaveByTab(element, close);
   search.focus({ preventScroll: true });
 
   return {

@@ -10,6 +10,7 @@ import { run } from '../../../page/results.ts';
 import { type Column, columnLimit, type PrimaryCell, type Row } from '../../table.ts';
 import { cellText } from '../../values/cell-values.ts';
 import { display } from '../cells/display.ts';
+import { leaveByTab } from '../cells/leave-by-tab.ts';
 import { openPickList, type Pick } from '../cells/pick-list.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { isLocked, notStored, table, tablesChanged } from '../state/tables.ts';
@@ -203,5 +204,6 @@ function openNameBuilder(id: string, cell: HTMLElement): void {
       cell.focus({ preventScroll: true });
     },
   });
+  leaveByTab(element, close);
   element.querySelector<HTMLElement>('.name-add')?.focus({ preventScroll: true });
 }

@@ -4,6 +4,7 @@ import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
 import { toast } from '../../../page/toast.ts';
+import { typedValue } from '../cells/typed-value.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { endRange, isEditable, selectedCells, selectRows, setCells } from '../state/selection.ts';
 import { isLocked, table } from '../state/tables.ts';
@@ -23,7 +24,8 @@ export const setSelected = (): MenuEntry => ({
     const apply = button(
       'Apply',
       async () => {
-        const storing = setCells(cells, field.value);
+        // They are all of one type, or this fails.
+        const storing = setCells(cells, typedValue(cells[0]!.column, field.value));
         dialog.close();
         if (await storing) endRange();
       },

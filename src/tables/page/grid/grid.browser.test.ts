@@ -214,27 +214,42 @@ test('copied cells keep more than their texts: links, instants and linked record
   expect(second).toEqual(first);
 });
 
-test('what a field can not take stays in the cell, with the reason', async () => {
+test('what a field can not take stays in its cell, and the keys go on below', async () => {
   await tables.show(shots());
   await tables.cell('r1', 'Takes').click();
-  await keys('x', 'Enter');
-  expect(await page.getByRole('alert').filter({ hasText: 'Invalid Takes' }).isVisible()).toBe(true);
-  expect(await tables.cell('r1', 'Takes').locator('input').inputValue()).toBe('8x');
-  await keys('Backspace', 'Backspace', '4', 'Enter');
+  await keys('Control+a', 'x', 'Enter', '5', 'Enter');
   await tables.saved();
-  expect(await column('Takes')).toEqual([4, 17, 2]);
+  expect(await column('Takes')).toEqual([8, 175, 2]);
+  const refused = tables.cell('r1', 'Takes').locator('input');
+  for (const tab of ['board', 'organize'])
+    await page.evaluate((tab) => document.getElementById(`${tab}-tab`)!.click(), tab);
+  expect(await refused.inputValue()).toBe('x');
+  await refused.hover();
+  expect(await tables.cell('r1', 'Takes').getByRole('alert').textContent()).toBe('Invalid Takes');
+  // It can be mended, and whatever else is written there takes its place.
+  await refused.click();
+  await keys('Backspace', '4', 'Enter');
+  await tables.saved();
+  expect(await column('Takes')).toEqual([4, 175, 2]);
+  await tables.cell('r1', 'Takes').click();
+  await keys('x', 'Enter', 'ArrowUp', 'Delete');
+  await refused.waitFor({ state: 'detached' });
 });
 
-test('half a date stays in the cell, and empties nothing', async () => {
-  await tables.show(tableOf('Shots', { Name: 'text', Due: 'date' }, ['Stair', '2026-09-18']));
+test('dates are typed and pasted as their country writes them, and the keys go on until then', async () => {
+  await tables.show(
+    tableOf('Shots', { Name: 'text', Due: 'date' }, ['Stair', '2026-09-11'], ['Bowl'], ['Cup'], ['Dome']),
+  );
   await tables.cell('r1', 'Due').click();
-  await keys('Backspace', 'Enter');
-  expect(await page.getByRole('alert').filter({ hasText: 'Check Due.' }).isVisible()).toBe(true);
-  await keys('Escape');
-  expect(await column('Due')).toEqual(['2026-09-18']);
+  await keys('ArrowDown', ...'9/14/26', 'Enter', ...'2026-09-15', 'Enter', ...'2/30/2026', 'Enter');
+  await tables.saved();
+  expect(await column('Due')).toEqual(['2026-09-11', '2026-09-14', '2026-09-15', undefined]);
   await tables.cell('r1', 'Due').click();
-  await paste('2026-12-24');
-  await expect.poll(() => column('Due')).toEqual(['2026-12-24']);
+  await keys('Delete');
+  await tables.cell('r3', 'Due').click();
+  await paste('1/2/2026\n12/24/26');
+  await tables.saved();
+  expect(await column('Due')).toEqual([undefined, '2026-09-14', '2026-01-02', '2026-12-24']);
 });
 
 test('a large table has only what is in view in the page, wherever the active cell goes', async () => {

@@ -8,8 +8,8 @@ import { shown } from '../state/records.ts';
 import { activePlace, clearCells, fillCells, moveCell, range, selectCell, selectPlace } from '../state/selection.ts';
 
 type Grid = {
-  /** Opens the active cell's editor, with a first letter if there is one. */
-  edit(typed?: string): void;
+  /** Opens the active cell's editor for a first letter; without one, to change what is there. */
+  edit(typed: string): void;
   /** Does this key belong to an input method? */
   composes(event: KeyboardEvent): boolean;
   /** How many records are in view. */
@@ -64,7 +64,7 @@ function handled(event: KeyboardEvent, { edit, page }: Grid): boolean {
   else if (key === 'Enter') moveCell({ y: shiftKey ? -1 : 1, x: 0 });
   else if (key === 'Home' || key === 'End') selectPlace({ y: at.y, x: key === 'Home' ? 0 : end }, shiftKey);
   else if (key === 'Delete' || key === 'Backspace') void run(clearCells)();
-  else if (key === 'F2') edit();
+  else if (key === 'F2') edit('');
   else return false;
   return true;
 }

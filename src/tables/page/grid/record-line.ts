@@ -10,6 +10,8 @@ import { plainValue } from '../../values/values.ts';
 import type { Rails } from '../../views/grid-lines.ts';
 import { display } from '../cells/display.ts';
 import { cellKind } from '../cells/kinds.ts';
+import { refusedIn } from '../cells/refused.ts';
+import { showRefused } from '../cells/text-editor.ts';
 import { recordEntries } from '../chrome/order.ts';
 import { modeIcons, nameMode, openNameModes } from '../fields/name-builder.ts';
 import { openRecordId } from '../state/open-record.ts';
@@ -171,9 +173,12 @@ function drawCell(cell: DrawnCell, row: Row, column: Column, shown: Shown): void
   const { element, content } = cell;
   const isNowLocked = isCellLocked(row, column);
   if (cell.shown === shown && cell.isLocked === isNowLocked) return;
+  // What the cell could not take goes when it gets another value.
+  if (element.matches('.project-cell-editing:not(:focus-within)')) refusedIn(row, column);
   // What is being typed stays, with what lies below it.
   if (element.matches('.project-cell-editing')) return;
   cell.shown = shown;
+  const isNew = !cell.row;
   const isName = content !== element;
   const text = isName || readsOthers(column) ? display(row, column) : undefined;
   if (cell.row === row && cell.column === column && cell.isLocked === isNowLocked && cell.text === text) return;
@@ -189,6 +194,7 @@ function drawCell(cell: DrawnCell, row: Row, column: Column, shown: Shown): void
   const kind = isName ? undefined : cellKind(column.type);
   if (kind?.draw) kind.draw(content, { row, column, isLocked: isNowLocked });
   else content.textContent = text ?? display(row, column);
+  if (isNew) showRefused(element, { row, column, isLocked: isNowLocked });
 }
 
 function mark(cell: DrawnCell, y: number | undefined, x: number, { bounds, active }: Drawing): void {

@@ -1,6 +1,7 @@
 // Fields for instants, which show them as the clocks of the table's time zone do. Where a clock change leaves a doubt, the
 // user can write the offset himself.
 
+import { dateField } from '../../../page/date-field.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Column, type Range, stored, type Value } from '../../table.ts';
@@ -44,13 +45,15 @@ export function dateTimeFields({ name, type }: Column, value: Value | undefined,
 function momentField(label: string, value: Value | undefined, zone: string) {
   const before = typeof value === 'string' ? value : '';
   const shown = localTimestamp(before, zone);
-  const local = make('input', { type: 'datetime-local', value: shown, ariaLabel: label });
+  const [day, time = ''] = shown.split('T');
+  const date = dateField(label, day);
+  const clock = make('input', { type: 'time', value: time, ariaLabel: `${label} time` });
   const offset = make('input', { placeholder: 'Optional: 2026-11-01T01:30:00-04:00', spellcheck: false });
   const because = (error: unknown, field: HTMLElement): never => {
-    throw new FieldFault((error as Error).message, field);
+    throw error instanceof FieldFault ? error : new FieldFault((error as Error).message, field);
   };
   return {
-    field: labelled(label, local),
+    field: make('div', { className: 'date-and-time' }, labelled(label, date.element), clock),
     override: labelled(`${label} ISO offset override`, offset),
     read(): string {
       const text = offset.value.trim();
@@ -59,14 +62,15 @@ function momentField(label: string, value: Value | undefined, zone: string) {
       } catch (error) {
         because(error, offset);
       }
-      // Half a date has no value, and must not empty the cell.
-      if (local.validity.badInput) throw new FieldFault(`Check ${label}.`, local);
-      // The field knows no seconds.
-      if (local.value === shown) return before;
       try {
-        return local.value && zonedInstant(local.value.slice(0, 16), zone);
+        const [day, time] = [date.read(), clock.value];
+        // Half a time has no value, and must not empty the cell.
+        if (clock.validity.badInput || !day !== !time) because(new Error(`Check ${label}.`), day ? clock : date.input);
+        // The fields know no seconds.
+        if (`${day}T${time}` === shown) return before;
+        return day && zonedInstant(`${day}T${time.slice(0, 5)}`, zone);
       } catch (error) {
-        return because(error, local);
+        return because(error, date.input);
       }
     },
   };

@@ -40,13 +40,14 @@ beforeEach(async () => {
 
 test('what is typed is stored by itself, and calculated fields follow', async () => {
   await open('r1');
-  await field('Length').getByRole('spinbutton').fill('9');
+  await field('Length').getByRole('textbox').fill('9');
   await expect.poll(() => field('Twice').textContent()).toBe('Twice18');
   await field('Status').getByRole('combobox').selectOption('Done');
   await panel.getByText('Other fields and media').click();
   await field('Crew').getByLabel('Ana').check();
-  await field('Days').getByLabel('Start').fill('2026-03-01');
-  await field('Days').getByLabel('End').fill('2026-03-09');
+  await field('Days').getByRole('textbox', { name: 'Start' }).fill('2026-03-01');
+  await field('Days').getByRole('textbox', { name: 'End' }).fill('3/9/26');
+  await page.keyboard.press('Tab');
   await tables.saved();
   expect((await tables.rows())[0]).toEqual({
     ...{ Name: 'Stair', Status: 'Done', Length: 9, Crew: ['Ben', 'Ana'], Night: '2026-01-05T09:00:12.500Z' },
@@ -57,10 +58,10 @@ test('what is typed is stored by itself, and calculated fields follow', async ()
 
 test('the panel stays open while something in it can not be stored, and says why', async () => {
   await open('r1');
-  const length = field('Length').getByRole('spinbutton');
+  const length = field('Length').getByRole('textbox');
   await length.fill('-5');
   await panel.getByText('Close', { exact: true }).click();
-  await expect.poll(status).toBe('Check Length.');
+  await expect.poll(status).toBe('Invalid Length');
   expect(await panel.isVisible()).toBe(true);
   await length.fill('5');
   await panel.getByText('Close', { exact: true }).click();
@@ -76,7 +77,7 @@ test('a record that is deleted closes its details, unless something typed would 
   await remove('r1');
   await panel.waitFor({ state: 'hidden' });
   await open('r2');
-  await field('Length').getByRole('spinbutton').fill('-5');
+  await field('Length').getByRole('textbox').fill('-5');
   await remove('r2');
   await expect.poll(status).toBe('This record no longer exists.');
   await panel.getByText('Close', { exact: true }).click();

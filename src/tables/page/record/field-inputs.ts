@@ -1,10 +1,12 @@
 // What stands in the details of a record for each field: what changes its value, in the form that suits its type.
 
+import { type DateField, dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
 import { type Column, cellTextLimit, type Link, type Range, type Value } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { isList, plainValue } from '../../values/values.ts';
 import { optionColor } from '../cells/choices.ts';
+import { typedValue, writtenValue } from '../cells/typed-value.ts';
 import { type Choice, fillSelect, labelled, ticked } from '../chrome/inputs.ts';
 import { personName, state, table } from '../state/tables.ts';
 import { type DateTimeFields, dateTimeFields } from './date-time.ts';
@@ -29,6 +31,7 @@ const makers: Partial<Record<Column['type'], (column: Column) => FieldInput>> = 
   multi: tagsInput,
   longtext: longInput,
   link: linkInput,
+  date: dateInput,
   daterange: rangeInput,
   datetime: momentInput,
   datetimerange: momentInput,
@@ -36,18 +39,20 @@ const makers: Partial<Record<Column['type'], (column: Column) => FieldInput>> = 
 
 const take = (column: Column, input: unknown): Value => coerce(column, input, state?.members ?? []);
 
-const inputTypes: Partial<Record<Column['type'], string>> = { number: 'number', duration: 'number', date: 'date' };
-
 function plainInput(column: Column): FieldInput {
-  const type = inputTypes[column.type] ?? 'text';
-  const field = make('input', { type, step: 'any', ariaLabel: column.name, autocomplete: 'off', dir: 'auto' });
-  if (column.type === 'duration') field.min = '0';
+  const field = make('input', { ariaLabel: column.name, autocomplete: 'off', dir: 'auto' });
+  if (['number', 'duration'].includes(column.type)) field.inputMode = 'decimal';
   if (column.type === 'timecode') field.placeholder = 'HH:MM:SS:FF';
   return {
     element: field,
-    write: (value) => void (field.value = plainValue(value)),
-    read: () => take(column, checked(field, column.name)),
+    write: (value) => void (field.value = writtenValue(column, value)),
+    read: () => take(column, typedValue(column, field.value)),
   };
+}
+
+function dateInput({ name }: Column): FieldInput {
+  const field = dateField(name);
+  return { element: field.element, write: (value) => field.write(plainValue(value)), read: field.read };
 }
 
 /** A name is a text, whatever makes the names of others. */
@@ -138,21 +143,18 @@ function linkInput(column: Column): FieldInput {
 }
 
 function rangeInput(column: Column): FieldInput {
-  const [start, end] = ['Start', 'End'].map((label) => make('input', { type: 'date', ariaLabel: label })) as [
-    HTMLInputElement,
-    HTMLInputElement,
-  ];
-  const inset = (field: HTMLInputElement): HTMLElement =>
-    make('label', { className: 'record-inset' }, make('span', {}, field.ariaLabel!), field);
+  const [start, end] = [dateField('Start'), dateField('End')];
+  const inset = ({ element, input }: DateField): HTMLElement =>
+    make('label', { className: 'record-inset' }, make('span', {}, input.ariaLabel!), element);
   return {
     element: make('div', { className: 'record-pair' }, inset(start), inset(end)),
     write(value) {
       const range = Object(value) as Partial<Range>;
-      start.value = range.start ?? '';
-      end.value = range.end ?? '';
+      start.write(range.start ?? '');
+      end.write(range.end ?? '');
     },
     read() {
-      const [from, to] = [checked(start, column.name), checked(end, column.name)];
+      const [from, to] = [start.read(), end.read()];
       return from || to ? take(column, `${from} → ${to}`) : '';
     },
   };

@@ -6,10 +6,11 @@ import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
-import { type Column, type Row, stored, type Value } from '../../table.ts';
+import { type Column, type Row, stored, type Table, type Value } from '../../table.ts';
 import { editCellBatch } from '../../values/cell-batch.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { display } from '../cells/display.ts';
+import { dropRefused } from '../cells/refused.ts';
 import { differInSizes, shown } from './records.ts';
 import { mutate, save, state, table, tableChanges, tablesChanged } from './tables.ts';
 import { view, viewChanged } from './view.ts';
@@ -153,6 +154,7 @@ export function selectedCells(): CellAt[] {
 }
 
 export type CellAt = { readonly row: Row; readonly column: Column };
+const cellId = ({ row, column }: CellAt): CellId => ({ row: row.id, column: column.id });
 
 /** How many records and fields the user has taken into the range. */
 let extent = '';
@@ -190,16 +192,34 @@ export function applyCellValue(row: Row, column: Column, value: Value): Promise<
       if (target) target.values[column.id] = value;
     });
   }
+  return endingRange(setCells(cells, value));
+}
+
+/**
+ * What is typed next is for the active cell alone, whether the change has been stored by then or not. If it fails, the range
+ * comes back, unless the user has gone on.
+ */
+async function endingRange(storing: Promise<boolean>): Promise<boolean> {
   const began = range;
-  return setCells(cells, value).then((isStored) => {
-    if (isStored && range === began) endRange();
-    return isStored;
-  });
+  endRange();
+  const ended = range;
+  const isStored = await storing;
+  if (!isStored && range === ended && !isEditing && began !== ended) {
+    range = began;
+    selectionChanged.tell();
+  }
+  return isStored;
 }
 
 /** One value for several cells, or none of them: it fails at once if it doesn't fit everywhere. */
 export const setCells = (cells: readonly CellAt[], value: unknown): Promise<boolean> =>
-  save(editCellBatch(table(), idsOf(cells), value, rights()));
+  saveCells(cells, editCellBatch(table(), idsOf(cells), value, rights()));
+
+/** What these cells could not take before is gone with it. */
+function saveCells(cells: readonly CellAt[], changed: Table): Promise<boolean> {
+  dropRefused(cells.map(cellId));
+  return save(changed);
+}
 
 /** Calculated cells are nobody's to write. */
 export const isEditable = ({ column }: CellAt): boolean => !readonlyTypes.has(column.type);
@@ -208,10 +228,7 @@ export const isEditable = ({ column }: CellAt): boolean => !readonlyTypes.has(co
 export async function clearCells(): Promise<boolean> {
   const cells = selectedCells().filter(isEditable);
   if (!cells.length) return false;
-  const began = range;
-  const isStored = await save(editCellBatch(table(), idsOf(cells), '', { ...rights(), clear: true }));
-  if (isStored && range === began) endRange();
-  return isStored;
+  return endingRange(saveCells(cells, editCellBatch(table(), idsOf(cells), '', { ...rights(), clear: true })));
 }
 
 /** Fills the range from its first row, or its first column. One value that doesn't fit stops all. */
@@ -230,6 +247,7 @@ export async function fillCells(direction: 'down' | 'right'): Promise<boolean> {
       return { row, column, from, value };
     }),
   );
+  dropRefused(cells.map(cellId));
   return mutate((copy) => {
     const rows = new Map(copy.rows.map((row) => [row.id, row]));
     const [first] = copy.columns;

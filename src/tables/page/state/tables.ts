@@ -6,12 +6,13 @@ import { painted } from '../../../page/frames.ts';
 import { holdKeys } from '../../../page/hold-keys.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { isUnchanged } from '../../changes/canonical-table.ts';
 import { renamesBetween } from '../../changes/meaning.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { readonlyTypes } from '../../field-types.ts';
 import { attachRelations } from '../../formulas/relations.ts';
 import { canEditAssigned } from '../../records/work-policy.ts';
-import { type Column, copyTable, type Member, type Row, type Table } from '../../table.ts';
+import { type Column, copyTable, type Member, type Row, stored, type Table } from '../../table.ts';
 import { explicitPrimaryCells } from '../../values/primary-cells.ts';
 import { placeKey } from '../board/key.ts';
 import { openPlace, type TablePlace } from '../board/place.ts';
@@ -316,24 +317,42 @@ export async function settledInJournal(): Promise<void> {
 export async function save(changed: Table): Promise<boolean> {
   if (isStepping) await steps;
   if (!maySave()) return false;
-  const stored = store(changed);
-  saving = stored;
-  return stored;
+  const next = toStore(changed, table());
+  // Nobody wants to take back what has changed nothing. It is stored as soon as the last change is, if ever.
+  if (isUnchanged(next, table())) return (await saving) !== false;
+  const storing = store(next);
+  saving = storing;
+  return storing;
 }
 
 /** Fails with the reason if `save` would refuse this copy: whoever asks first can keep what was typed in view. */
 export const check = (changed: Table): Promise<void> => getWorkspace().check(toStore(changed, table()));
 
 const toStore = (changed: Table, before: Table): StoredTable =>
-  withoutCalculated(explicitPrimaryCells(changed, before)) as StoredTable;
+  withoutCalculated(keepEmpty(explicitPrimaryCells(changed, before), before)) as StoredTable;
 
-async function store(changed: Table): Promise<boolean> {
+/** Some cells are empty as '', some as nothing. One that stays empty hasn't changed. */
+function keepEmpty(changed: Table, before: Table): Table {
+  const known = new Map(before.rows.map((row) => [row.id, row]));
+  for (const row of changed.rows) {
+    const old = known.get(row.id);
+    if (!old) continue;
+    for (const { id } of changed.columns) {
+      const [now, then] = [stored(row, id), stored(old, id)];
+      if (now === then || (now ?? '') !== '' || (then ?? '') !== '') continue;
+      if (then === undefined) delete row.values[id];
+      else row.values[id] = then;
+    }
+  }
+  return changed;
+}
+
+async function store(next: StoredTable): Promise<boolean> {
   const previous = state!;
   const from = workspace!;
   const mine = ++lastSave;
   const began = epoch;
   const isCurrent = (): boolean => mine === lastSave && began === epoch;
-  const next = toStore(changed, previous.table!);
   tableChanges.tell();
   take({ ...previous, table: next });
   setStatus('Saving…');
@@ -388,6 +407,11 @@ export function tableHistory(direction: 'undo' | 'redo'): Promise<void> {
   steps = step.catch(() => {});
   // What is typed next is written into cells as they are then.
   return holdKeys(step, patience);
+}
+
+/** Resolves when no step is under way: what is changed then is what it has left. */
+export async function stepped(): Promise<void> {
+  if (isStepping) await steps;
 }
 
 async function move(direction: 'undo' | 'redo'): Promise<void> {

@@ -1,5 +1,6 @@
 // Records in the days on which they take place: a month, a week or a day, and beside it those without dates.
 
+import { dateField } from '../../../page/date-field.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
@@ -225,26 +226,24 @@ function drawUnscheduled(place: HTMLElement): void {
 
 function askWhen(row: Row): void {
   const isSingle = endTypes.has(startField()!.type) && !view.endColumn;
-  const [start, end] = [0, 1].map(() => make('input', { type: 'date', value: localDate() })) as [
-    HTMLInputElement,
-    HTMLInputElement,
-  ];
-  const until = labelled('End', end);
+  const [start, end] = [dateField('Start', localDate()), dateField('End', localDate())];
+  const until = labelled('End', end.element);
   until.hidden = isSingle;
   const error = make('p', { className: 'field-error', role: 'alert' });
   const submit = button(
     'Schedule',
     async () => {
-      const last = isSingle ? start.value : end.value;
-      error.textContent =
-        !start.value || !last || last < start.value
-          ? 'Choose an end on or after the start.'
-          : await refusalOf(() => scheduleRecord(row.id, start.value, last));
+      error.textContent = await refusalOf(async () => {
+        const first = start.read();
+        const last = isSingle ? first : end.read();
+        if (!first || !last || last < first) throw new Error('Choose an end on or after the start.');
+        return scheduleRecord(row.id, first, last);
+      });
       if (!error.textContent) dialog.close();
     },
     { className: 'primary', disabled: isLocked() },
   );
-  const fields = make('div', { className: 'field-row' }, labelled('Start', start), until);
+  const fields = make('div', { className: 'field-row' }, labelled('Start', start.element), until);
   const dialog = openDialog('Schedule record', fields, error, make('footer', {}, cancelButton(), submit));
 }
 

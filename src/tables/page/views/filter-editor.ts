@@ -1,12 +1,15 @@
 // The popover behind "Filter": conditions that hide records in this view only. Nothing changes before "Apply".
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { calendarFor } from '../../../page/date-field.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
+import { typedDate, typedNumber, writtenDate, writtenNumber } from '../../../page/typed.ts';
 import { folded } from '../../../text/folded.ts';
 import { holds, scheduleTypes } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
+import { dateOnly } from '../../values/dates.ts';
 import {
   conditionLimit,
   type FilterChoice,
@@ -147,15 +150,17 @@ function choose(condition: ViewFilter, operator: string, column: Column): void {
   condition.values ??= [];
 }
 
-function valueField(condition: ViewFilter, { type }: Column): HTMLElement {
-  const isNumber = ['number', 'seconds'].includes(holds(type));
-  const input = make('input', { ariaLabel: 'Value', placeholder: 'Value', autocomplete: 'off' });
-  input.type = scheduleTypes.has(type) ? 'date' : isNumber ? 'number' : 'text';
-  if (isNumber) input.step = 'any';
-  input.maxLength = 1000;
-  input.value = condition.value ?? '';
-  input.addEventListener('input', () => (condition.value = input.value));
-  return input;
+function valueField(condition: ViewFilter, column: Column): HTMLElement {
+  const isDate = scheduleTypes.has(column.type);
+  const isNumber = ['number', 'seconds'].includes(holds(column.type));
+  const input = make('input', { ariaLabel: 'Value', placeholder: 'Value', autocomplete: 'off', maxLength: 1000 });
+  const { value = '' } = condition;
+  input.value = isDate ? (dateOnly(value) ? writtenDate(value) : value) : isNumber ? writtenNumber(value) : value;
+  input.addEventListener('input', () => {
+    const date = isDate ? typedDate(input.value) : '';
+    condition.value = isDate ? (dateOnly(date) ? date : '') : isNumber ? typedNumber(input.value) : input.value;
+  });
+  return isDate ? make('span', { className: 'date-field' }, input, calendarFor(input)) : input;
 }
 
 function selectionEditor(condition: ViewFilter, column: Column): HTMLElement[] {

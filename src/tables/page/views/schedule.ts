@@ -1,6 +1,8 @@
 // What the calendar and the timeline share: which fields say when records take place, and how they are changed there.
 
+import { dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
+import { run } from '../../../page/results.ts';
 import { endTypes, scheduleTypes } from '../../field-types.ts';
 import type { Column, Row } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
@@ -74,18 +76,19 @@ export function scheduleSettings(...more: readonly Block[]): Block {
     store: (endColumn) => updateView({ endColumn }),
   });
   // With more than four digits for its year, typing a date would go on for ever.
-  const from = make('input', { type: 'date', max: '9999-12-31' });
-  from.addEventListener('change', () => {
-    // A date that is half typed is none yet. Without one, the timeline starts today, whatever day that is.
-    if (!from.validity.badInput) updateView({ timelineStart: from.value || undefined });
-  });
-  from.addEventListener('blur', () => (from.value = timelineStart()));
-  const label = make('label', { className: 'project-setting' }, 'Timeline starts', from);
+  const from = dateField('Timeline starts');
+  // Without a date, the timeline starts today, whatever day that is.
+  from.input.addEventListener(
+    'change',
+    run(() => updateView({ timelineStart: from.read() || undefined })),
+  );
+  from.input.addEventListener('blur', () => from.write(timelineStart()));
+  const label = make('label', { className: 'project-setting' }, 'Timeline starts', from.element);
   return {
     element: settingsLine(start.element, end.element, label, ...more.map(({ element }) => element)),
     draw() {
       for (const block of [start, end, ...more]) block.draw();
-      if (from !== document.activeElement) from.value = timelineStart();
+      if (from.input !== document.activeElement) from.write(timelineStart());
     },
   };
 }

@@ -63,15 +63,20 @@ test('the timeline leads to records of other weeks, and begins today again witho
   await layout('Timeline');
   const first = page.locator('.timeline-days > span').first();
   const today = await first.getAttribute('title');
-  const start = page.getByLabel('Timeline starts');
-  await start.fill('2020-12-01');
+  const start = page.getByRole('textbox', { name: 'Timeline starts' });
+  await start.fill('12/1/20');
+  await start.press('Enter');
   await page.getByRole('button', { name: '2026 →' }).click();
   await expect.poll(() => first.getAttribute('title')).toBe('2026-09-15');
   await page.getByTitle('2026-09-15 → 2026-09-17').waitFor();
   await start.fill('');
+  await start.press('Enter');
   await expect.poll(() => first.getAttribute('title')).toBe(today);
   await start.blur();
-  expect(await start.inputValue()).toBe(today);
+  const written = new Date(today!).toLocaleDateString('en-US', {
+    ...({ year: 'numeric', month: '2-digit', day: '2-digit', timeZone: 'UTC' } as const),
+  });
+  expect(await start.inputValue()).toBe(written);
 });
 
 test('groups of people have their names, and a card added to the lane without a value gets none', async () => {
