@@ -83,6 +83,40 @@ test('two members write to each other, one of them in a window of its own', asyn
   await expect.poll(() => texts(noor.page)).toEqual(['Bowl on the wheel', 'Thinner rim?', 'And now']);
 });
 
+test('a sentence belongs to the board that was chosen before it, also while that is still opening', async () => {
+  const [kiln, glaze] = [await teamBoard(), await teamBoard()];
+  const app = await open(0, kiln);
+  const { page } = app;
+  const slowly = async (id: string, chat: Page) => {
+    await service.diagnose('rules', { method: 'GET', path: `/api/boards/${id}*`, effect: { delay: 1500 } });
+    const isOpen = page.evaluate((next) => board.openLinkedBoard(next), id);
+    await expect.poll(() => chat.locator('.bc-rich-input').textContent()).toBe('');
+    await chat.keyboard.type('Thin');
+    await isOpen;
+    await chat.keyboard.type('ner rim?');
+    await expect.poll(() => chat.locator('.bc-rich-input').textContent()).toBe('Thinner rim?');
+  };
+  const sent = async (id: string) =>
+    (await ask(people[0]!, chatRoutes.messages, { kind: 'boards', place: id, query: {} })).messages.map(
+      ({ text }) => text,
+    );
+  await page.getByTitle('Pin chat').click();
+  await write(page, 'For the kiln');
+  await slowly(glaze, page);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => sent(glaze)).toEqual(['Thinner rim?']);
+
+  await write(page, 'For the glaze');
+  await page.getByTitle('Pop chat into a window').click();
+  const chat = await app.window('chat-window');
+  await chat.waitForFunction(() => document.activeElement?.classList.contains('bc-rich-input'));
+  const other = await teamBoard();
+  await slowly(other, chat);
+  await chat.keyboard.press('Enter');
+  await expect.poll(() => sent(other)).toEqual(['Thinner rim?']);
+  expect([await sent(kiln), await sent(glaze)]).toEqual([[], ['Thinner rim?']]);
+});
+
 test('what could not be sent is there again after the application was closed', async () => {
   const id = await teamBoard();
   const line = await lineTo(service.origin);

@@ -7,7 +7,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { asPage } from '../../../tests/as-page.ts';
-import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { lineTo } from '../../../tests/line.ts';
+import { callAt, startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
@@ -19,7 +20,7 @@ import type { ShownInbox } from '../conversations.ts';
 import { emptyPage, extended, refreshed } from '../message-pages.ts';
 import type { Attachment, MessagePage } from '../messages.ts';
 import type { ChatEvent, ChatProgress, DirectActions, DirectEvent } from '../requests.ts';
-import { conversationRoutes } from '../routes.ts';
+import { chatRoutes, conversationRoutes } from '../routes.ts';
 import { boardChat } from './board-chat.ts';
 import { chatVideo } from './chat-video.ts';
 import { directChat } from './direct-chat.ts';
@@ -75,6 +76,7 @@ function application(first: TestMember) {
   const requests = placeRequests({
     ...{
       api,
+      events,
       video,
       canvas,
       dialogs: { save: async () => saved } as never,
@@ -215,6 +217,44 @@ test('messages keep the order in which they were written', async () => {
   await Promise.all(['first', 'second', 'third'].map((text) => send(a, id, text)));
   const { messages } = await b.ask('list', id, {});
   expect(messages.map(({ text }) => text)).toEqual(['first', 'second', 'third']);
+});
+
+test('after a change of network, what was on its way goes once more, and nothing overtakes it', async () => {
+  const line = await lineTo(service.origin);
+  ends.push(line.close);
+  const near = service.member('Yngve');
+  const far = service.member('Zora');
+  const a = application(Object.assign(callAt(line.origin, far.token), far));
+  const made = await a.answer('create', { users: [near.id], name: '' });
+  const { id } = (made as { conversation: { id: string } }).conversation;
+  await send(a, id, 'before');
+  const texts = async () => {
+    const { messages } = await ask(near, chatRoutes.messages, { kind: 'conversations', place: id, query: {} });
+    return messages.map(({ text }) => text);
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  try {
+    line.lose();
+    const all = Promise.all(['first', 'second', 'third'].map((text) => send(a, id, text)));
+    await wait(200);
+    expect(await texts()).toEqual(['before']);
+    // Several connections were open.
+    for (let tries = 0; tries < 4; tries++) {
+      vi.advanceTimersByTime(4000);
+      await wait(100);
+    }
+    await all;
+    expect(await texts()).toEqual(['before', 'first', 'second', 'third']);
+    // Nobody answers at all: what waits comes back together.
+    line.cut(true);
+    const failed = await Promise.allSettled(['fourth', 'fifth'].map((text) => send(a, id, text)));
+    expect(failed.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+    line.cut(false);
+    for (const text of ['fourth', 'fifth']) await send(a, id, text);
+    expect((await texts()).slice(4)).toEqual(['fourth', 'fifth']);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('whatever the network does, everybody ends with the same messages, each once', async () => {

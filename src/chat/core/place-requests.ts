@@ -3,12 +3,13 @@
 import { createWriteStream } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api, ApiOptions } from '../../cloud/core/api.ts';
-import { ask, askBytes } from '../../cloud/core/ask.ts';
+import { type AskOptions, ask, askBytes } from '../../cloud/core/ask.ts';
+import { Silence } from '../../cloud/core/events.ts';
 import { steadyFile } from '../../cloud/core/whole-file.ts';
 import { saveWhole } from '../../core/unfinished.ts';
 import { downloadsFolder } from '../../core/user-folders.ts';
-import { lanesOf } from '../../media/lanes.ts';
 import { type Fields, isList, isText } from '../../model/reading.ts';
 import type { Clipboard, Dialogs, HostWindow } from '../../platform/host.ts';
 import type { NewMessage } from '../messages.ts';
@@ -17,6 +18,7 @@ import { chatRoutes } from '../routes.ts';
 import { attachFiles } from './attaching.ts';
 import { pastedUpload, preview } from './chat-images.ts';
 import { type ChatVideo, stretchOf } from './chat-video.ts';
+import { inOrder, insistently } from './in-order.ts';
 
 /** Where a request belongs, and what may differ between boards and conversations. */
 export type Place = {
@@ -39,6 +41,7 @@ export function idOf(value: unknown, sentence: string): string {
 
 export type PlaceOptions = {
   api: Api;
+  events: AccountEvents;
   dialogs: Dialogs;
   clipboard: Clipboard;
   video: ChatVideo;
@@ -53,7 +56,7 @@ export type PlaceOptions = {
 const longestPreview = 20_000;
 
 export function placeRequests(options: PlaceOptions): PlaceRequests {
-  const { api, dialogs, clipboard, video, canvas, demandOpen, progress } = options;
+  const { api, events, dialogs, clipboard, video, canvas, demandOpen, progress } = options;
 
   const attach = (place: Place, files: readonly unknown[], requestId: unknown) =>
     attachFiles(files, { api, video, kind: place.kind, place: place.id, requestId: String(requestId), progress });
@@ -61,13 +64,19 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
   const file = ({ kind, id }: Place, attachment: unknown, ask: ApiOptions = {}): Promise<Response> =>
     askBytes(api, chatRoutes.file, { kind, place: id, file: idOf(attachment, 'Invalid attachment.') }, ask);
 
-  /** By place: what is written quickly arrives in the order in which it was written. */
-  const sending = new Map<string, ReturnType<typeof lanesOf>>();
+  /** What was asked on a line that has fallen silent won't be answered. */
+  let calls = new AbortController();
+  events.hear(({ type }) => {
+    if (type !== 'silence') return;
+    calls.abort(new Silence());
+    calls = new AbortController();
+  });
+  const soon = (): AskOptions => ({ signal: calls.signal, isUrgent: true });
+
+  const sending = inOrder();
   function send({ kind, id }: Place, { id: message, text, parentId, files, gif, mentions }: Fields) {
     const body = { id: message, text, parentId, files, gif, ...(kind === 'boards' && { mentions }) };
-    const inTurn = sending.get(id) ?? lanesOf(1);
-    sending.set(id, inTurn);
-    return inTurn(() => ask(api, chatRoutes.send, { kind, place: id, body: body as NewMessage }));
+    return sending(id, () => ask(api, chatRoutes.send, { kind, place: id, body: body as NewMessage }, soon()));
   }
 
   async function upload(place: Place, { requestId, paths }: Fields) {
@@ -92,24 +101,30 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
   }
 
   return {
-    list: ({ kind, id }, { thread, before }) =>
-      ask(api, chatRoutes.messages, {
-        ...{ kind, place: id },
-        query: { thread: isText(thread) ? thread : undefined, before: before == null ? undefined : String(before) },
-      }),
+    list({ kind, id }, { thread, before }) {
+      const query = {
+        thread: isText(thread) ? thread : undefined,
+        before: before == null ? undefined : String(before),
+      };
+      return insistently(() => ask(api, chatRoutes.messages, { kind, place: id, query }, soon()));
+    },
     send,
     edit: async ({ kind, id }, { id: message, text }) =>
-      ask(api, chatRoutes.edit, {
-        ...{ kind, place: id, message: idOf(message, 'Invalid message.') },
-        body: { text: text as string },
-      }),
+      ask(
+        api,
+        chatRoutes.edit,
+        { kind, place: id, message: idOf(message, 'Invalid message.'), body: { text: text as string } },
+        soon(),
+      ),
     delete: async ({ kind, id }, { id: message }) =>
-      ask(api, chatRoutes.remove, { kind, place: id, message: idOf(message, 'Invalid message.') }),
+      ask(api, chatRoutes.remove, { kind, place: id, message: idOf(message, 'Invalid message.') }, soon()),
     reaction: ({ kind, id }, { id: message, emoji, remove }) =>
-      ask(api, chatRoutes.react, {
-        ...{ kind, place: id, message: String(message) },
-        body: { emoji: emoji as string, remove: !!remove },
-      }),
+      ask(
+        api,
+        chatRoutes.react,
+        { kind, place: id, message: String(message), body: { emoji: emoji as string, remove: !!remove } },
+        soon(),
+      ),
     typing: ({ kind, id }) => ask(api, chatRoutes.typing, { kind, place: id }),
     'giphy-config': ({ kind, id }) => ask(api, chatRoutes.gifKey, { kind, place: id }),
     'giphy-connect': ({ kind, id }, { key }) =>

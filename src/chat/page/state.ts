@@ -16,6 +16,13 @@ export type ChatContext = {
   readonly members?: readonly Member[];
 };
 
+/**
+ * The next board, from the moment that the user has chosen it: what he writes belongs there, and can't go before it has
+ * opened.
+ */
+export const comingBoard: ChatContext = { id: 'coming', name: '' };
+export const isComing = (): boolean => context?.id === comingBoard.id;
+
 const isPage = (name: string): boolean => document.body.classList.contains(name);
 /** The same chat runs beside the board, in a window of its own, and beside a board's call. */
 export const place = isPage('chat-window') ? 'window' : isPage('call-window') ? 'call' : 'board';
@@ -67,7 +74,7 @@ export function setContext(next: ChatContext | undefined): void {
   generation++;
   showStatus('');
   contextChanged.tell(before);
-  if (next) void loadMembers();
+  if (next && !isComing()) void loadMembers();
 }
 
 export function setCanvasBoard(next: ChatContext | undefined): void {

@@ -75,7 +75,7 @@ function open(api: Api, source: Source, signal: AbortSignal): Promise<Response> 
   return askBytes(api, eventRoutes.place, { kind, place }, { signal, isUrgent: true });
 }
 
-/** Goes on through every failure until `isWanted` says no or the signal ends it. */
+/** Goes on through every failure until `isWanted` says no or the signal ends it. Tells "silence" when nothing is heard any more. */
 export async function keepHearing(
   api: Api,
   source: Source,
@@ -92,6 +92,7 @@ export async function keepHearing(
       () => undefined,
       (error) => Object(error),
     );
+    if (failure instanceof Silence) take({ type: 'silence' });
     // A service that ends each stream at once must not be asked without a pause.
     if (!failure && Date.now() - begun > 1000) continue;
     await wait(failure?.status && failure.status < 500 ? longPause : pause, undefined, { signal, ref: false }).catch(

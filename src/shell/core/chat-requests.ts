@@ -51,7 +51,7 @@ export function answerChatRequests(parts: Parts): void {
   const windows = (): HostWindow[] => [canvas.window(), own(), calls.window()].filter((window) => window !== undefined);
   answerPreviews(host, video, address);
   const requests = placeRequests({
-    ...{ api, dialogs, clipboard, video, canvas: canvas.window },
+    ...{ api, events, dialogs, clipboard, video, canvas: canvas.window },
     demandOpen({ kind, id }) {
       if (kind === 'boards' && openBoard().team?.id !== id && calls.boardId() !== id)
         throw new Error('Open this team board before using its chat.');

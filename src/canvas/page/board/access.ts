@@ -31,6 +31,9 @@ export function setOpening(isOpening: boolean, what: 'board' | 'drawings' = 'boa
   accessChanged.tell();
 }
 
+/** Another board is on its way here, and this one still shows. */
+export const isBoardComing = (): boolean => awaited.has('board');
+
 /** Resolves when another board that was on its way has come, or this one stays. */
 export async function boardSettled(): Promise<void> {
   const next = () =>

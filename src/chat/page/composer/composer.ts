@@ -48,7 +48,7 @@ export function makeComposer(): Composer {
   let draft: Draft | undefined;
   let shown: Pick<Draft, 'rich' | 'gif'> | undefined;
   const submit = (): void => {
-    if (!draft || !isReady(draft)) return;
+    if (!draft) return;
     send(draft);
     input.focus({ preventScroll: true });
   };

@@ -80,6 +80,21 @@ export function addDrafts(all: Drafts): void {
   draftsChanged.tell();
 }
 
+/**
+ * What was written in one place belongs to another one, which is about to be shown: `draftsChanged` is told after that. Answers
+ * whether there was anything.
+ */
+export function moveDraft(from: string, to: string): boolean {
+  const draft = drafts.get(keyOf(from));
+  drafts.delete(keyOf(from));
+  if (!draft || isEmpty(draft)) return false;
+  const there = drafts.get(keyOf(to));
+  // The same record, so that whoever is writing it goes on.
+  if (!there || isEmpty(there)) drafts.set(keyOf(to), draft);
+  else Object.assign(there, joined(there, draft));
+  return true;
+}
+
 /** Goes on with a text where it was written. */
 export function resumeDraft(contextId: string, threadId: string | undefined, draft: Omit<Draft, 'id'>): void {
   addDrafts({ [keyOf(contextId, threadId)]: { ...draft, id: uid() } });

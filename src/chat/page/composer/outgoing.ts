@@ -6,14 +6,15 @@ import { announcement } from '../../../page/announcement.ts';
 import { composeModel, composeText } from '../../compose.ts';
 import { mentioned } from '../../mentions.ts';
 import { longestText, type Message, mostFiles } from '../../messages.ts';
+import { isPictureName, isVideoName } from '../../naming.ts';
 import { askPlace } from '../ask-chat.ts';
-import { type ChatContext, context, me, members, refreshWanted, showStatus, threadId } from '../state.ts';
+import { type ChatContext, context, isComing, me, members, refreshWanted, showStatus, threadId } from '../state.ts';
 import { type Draft, emptyDraft, resumeDraft } from './drafts.ts';
 import { isUploading } from './uploads.ts';
 
 export type LocalMessage = Message & {
   readonly localOnly: true;
-  readonly place: Pick<ChatContext, 'id' | 'kind'>;
+  readonly place: Pick<ChatContext, 'id' | 'kind' | 'name'>;
   readonly mentions: readonly string[];
   readonly inFlight: boolean;
   readonly failed: boolean;
@@ -63,12 +64,22 @@ export function forgetSent(contextId: string): void {
   for (const { id, place, isSent } of allOutgoing()) if (isSent && place.id === contextId) outgoing.delete(id);
 }
 
-export const isReady = (draft: Draft): boolean =>
-  !isUploading(draft) && (!!draft.rich.text.trim() || draft.files.length > 0 || !!draft.gif);
+const isWritten = ({ rich, files, gif }: Draft): boolean => !!rich.text.trim() || files.length > 0 || !!gif;
+export const isReady = (draft: Draft): boolean => isWritten(draft) && !isUploading(draft) && !isComing();
+
+const uploadingName = ({ files }: Draft): string => {
+  const name = files.find(({ uploading }) => uploading)?.name;
+  return !name ? 'a file' : isPictureName(name) ? 'the picture' : isVideoName(name) ? 'the video' : `“${name}”`;
+};
 
 /** Sends what has been written in a conversation, and empties the draft. */
 export function send(draft: Draft): void {
-  if (!context || !isReady(draft)) return;
+  if (!context || !isWritten(draft)) return;
+  if (!isReady(draft)) {
+    const cause = isComing() ? 'the board is still opening' : `${uploadingName(draft)} is still uploading`;
+    showStatus(`Not sent: ${cause}. Press Enter again in a moment.`, true);
+    return;
+  }
   const text = composeText(draft.rich);
   // The service would refuse it, again and again.
   const isTooLong = text.length > longestText;
@@ -77,7 +88,7 @@ export function send(draft: Draft): void {
     showStatus(`A message has at most ${most}.`, true);
     return;
   }
-  const { id, kind } = context;
+  const { id, kind, name } = context;
   const message: LocalMessage = {
     id: draft.id,
     seq: 0,
@@ -95,7 +106,7 @@ export function send(draft: Draft): void {
     reactions: [],
     // In the text as it is read, where no marks divide a name.
     mentions: mentioned(draft.rich.text, members, draft.mentions),
-    place: { id, kind },
+    place: { id, kind, name },
     ...{ localOnly: true, inFlight: false, failed: false, isSent: false },
   };
   outgoing.set(message.id, message);
@@ -105,7 +116,18 @@ export function send(draft: Draft): void {
   void deliver(message);
 }
 
-/** Also sends again what could not be sent. */
+/** Sends again what could not be sent there, in the order in which it was written. */
+export function retry({ id }: Pick<Message, 'id'>): void {
+  const place = outgoing.get(id)?.place.id;
+  for (const each of allOutgoing()) if (each.failed && !each.isRefused && each.place.id === place) void deliver(each);
+  // What was refused goes alone, when the user says so.
+  void deliver({ id });
+}
+
+/** By place: where something waits for the user to send it again. */
+export const unsentPlaces = (): Map<string, LocalMessage['place']> =>
+  new Map(allOutgoing().flatMap(({ failed, place }) => (failed ? [[place.id, place]] : [])));
+
 export async function deliver({ id }: Pick<Message, 'id'>): Promise<void> {
   const message = outgoing.get(id);
   if (!message || message.inFlight || message.isSent) return;

@@ -13,6 +13,7 @@ import {
   context,
   contextChanged,
   generation,
+  isComing,
   isOpen,
   outdateStatus,
   refreshWanted,
@@ -121,7 +122,7 @@ async function run(own: NonNullable<typeof flight>): Promise<void> {
   clearTimeout(timer);
   do {
     own.again = false;
-    if (!context || !isOpen()) break;
+    if (!context || isComing() || !isOpen()) break;
     const asked = context;
     try {
       await readNewest(isCurrent);

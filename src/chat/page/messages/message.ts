@@ -11,7 +11,7 @@ import { openProfile } from '../../../people/page/profile.ts';
 import { validGif } from '../../gifs.ts';
 import type { Message } from '../../messages.ts';
 import { sharedLinks } from '../../shared-links.ts';
-import { deliver, takeBack } from '../composer/outgoing.ts';
+import { retry, takeBack } from '../composer/outgoing.ts';
 import { decorateEmoji } from '../emoji/text.ts';
 import { gifPicture } from '../gifs/picture.ts';
 import { isOnline } from '../inbox.ts';
@@ -25,6 +25,7 @@ import { type ReactionRow, reactionRow } from './reaction-row.ts';
 /** A message, or one that is still on its way. */
 export type Shown = Message & {
   readonly localOnly?: boolean;
+  readonly inFlight?: boolean;
   readonly failed?: boolean;
   readonly reason?: string;
   readonly isRefused?: boolean;
@@ -80,13 +81,14 @@ export function messageRow(first: Shown): MessageRow {
       const member = members.find(({ id }) => id === userId);
       const name = message.author || 'Teammate';
       drawAvatar(face, { name: message.author, avatar: member?.avatar ?? '' }, isOnline(userId));
-      if (changed('head', name, message.createdAt, message.editedAt)) {
+      if (changed('head', name, message.createdAt, message.editedAt, message.inFlight)) {
         author.textContent = name;
         const date = new Date(message.createdAt);
         time.textContent = clock.format(date);
         time.title = fullTime.format(date);
-        head.querySelector('.bc-edited')?.remove();
-        if (message.editedAt) head.append(make('span', { className: 'bc-edited' }, 'edited'));
+        head.querySelector('span')?.remove();
+        if (message.inFlight) head.append(make('span', { className: 'bc-edited bc-going' }, 'Sending…'));
+        else if (message.editedAt) head.append(make('span', { className: 'bc-edited' }, 'edited'));
       }
       if (changed('text', message.text, deleted, message.text.includes('@') && members)) {
         text.classList.toggle('gone', deleted);
@@ -152,7 +154,7 @@ function footOf(row: MessageRow): HTMLElement | undefined {
       element.addEventListener('click', () => void press(row.message));
       return element;
     };
-    const foot = make('div', { className: 'bc-unsent' }, button('Not sent - Retry', reason, deliver));
+    const foot = make('div', { className: 'bc-unsent' }, button('Not sent - Retry', reason, retry));
     if (isRefused) foot.append(button('Take back', 'Put it back into the field below', takeBack));
     return foot;
   }

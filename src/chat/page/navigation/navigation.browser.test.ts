@@ -81,3 +81,38 @@ test('people are chosen for a new conversation, which then opens', async () => {
   await expect.poll(title).toBe('Crates');
   await expect.poll(() => page.locator('dialog').count()).toBe(0);
 });
+
+test('nothing is written to somebody whom the user hasn’t chosen', async () => {
+  const input = page.locator('.bc-rich-input');
+  await dms.click();
+  expect(await title()).toBe('Ilse');
+  await page.keyboard.type('late');
+  expect(await input.innerText()).not.toContain('late');
+  await expect.poll(() => dms.evaluate((tab) => tab === document.activeElement)).toBe(true);
+  await dms.click();
+  await page.locator('.bc-conversation').first().click();
+  await page.keyboard.type('Late?');
+  await expect.poll(() => input.innerText()).toBe('Late?');
+  await page.keyboard.press('Enter');
+});
+
+test('what wasn’t sent can be found from anywhere, and goes in its order', async () => {
+  await page.evaluate(() => {
+    core.failing.set('send', 'No connection.');
+    chat.conversationWanted.tell(core.conversations[0]!);
+  });
+  for (const text of ['first', 'second']) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  }
+  await expect.poll(() => page.getByText('Not sent - Retry').count()).toBe(2);
+  await page.evaluate(() => chat.conversationWanted.tell(core.conversations[1]!));
+  await dms.click();
+  const row = page.locator('.bc-conversation').first();
+  await row.getByText('Not sent').waitFor();
+  await page.evaluate(() => core.failing.clear());
+  await row.click();
+  await page.getByText('Not sent - Retry').last().click();
+  await expect.poll(() => page.locator('.bc-unsent').count()).toBe(0);
+  await expect.poll(() => page.locator('.bc-text').allInnerTexts()).toEqual(['Late?', 'first', 'second']);
+});

@@ -10,6 +10,10 @@ export let isListOpen = false;
 /** What is searched for in the list. */
 export let query = '';
 
+/** A conversation has come up that the user didn't choose: what he types isn't meant for whoever that is. */
+export let isOffered = false;
+export const setOffered = (offered: boolean): void => void (isOffered = offered);
+
 export const navigationChanged = announcement();
 
 export const tab = (): Tab => chosen ?? (context?.kind ? 'direct' : 'board');
@@ -23,6 +27,6 @@ export function navigate(next: { tab?: Tab; isListOpen?: boolean; query?: string
 
 contextChanged.hear(() => {
   chosen = undefined;
-  isListOpen = false;
+  isListOpen = isOffered = false;
   navigationChanged.tell();
 });

@@ -8,9 +8,10 @@ import { drawAvatar } from '../../../people/page/avatar.ts';
 import { folded } from '../../../text/folded.ts';
 import type { Conversation } from '../../conversations.ts';
 import { conversationName } from '../../naming.ts';
+import { outgoingChanged, unsentPlaces } from '../composer/outgoing.ts';
 import { conversations, heardInbox, inboxChanged, inboxMember, isOnline } from '../inbox.ts';
 import { context, conversationWanted, otherMember, setContext, stateChanged } from '../state.ts';
-import { isListOpen, navigate, navigationChanged, query, tab } from './navigation.ts';
+import { isListOpen, navigate, navigationChanged, query, setOffered, tab } from './navigation.ts';
 import { newMessage } from './new-message.ts';
 import { inlineConversationRename } from './rename.ts';
 
@@ -54,7 +55,7 @@ export function sidebar(): HTMLElement {
     );
     if (opens) search.focus({ preventScroll: true });
   };
-  hearAll([navigationChanged, inboxChanged, stateChanged], draw);
+  hearAll([navigationChanged, inboxChanged, stateChanged, outgoingChanged], draw);
   return side;
 }
 
@@ -66,13 +67,17 @@ function conversationRow(): ConversationRow {
   const face = make('span');
   const name = make('span', { className: 'bc-name', dir: 'auto' });
   const news = make('i', { className: 'bc-news', role: 'img', ariaLabel: 'Unread' });
-  const element = make('div', { className: 'bc-conversation', tabIndex: 0, role: 'button' }, face, name, news);
+  const unsent = make('small', { className: 'bc-not-sent' }, 'Not sent');
+  const element = make('div', { className: 'bc-conversation', tabIndex: 0, role: 'button' }, face, name, unsent, news);
 
   const isCurrent = (): boolean => context?.id === shown.id;
   const open = (): void => {
     if (isRenaming) return;
     if (!isCurrent()) conversationWanted.tell(shown);
-    else navigate({ isListOpen: false });
+    else {
+      setOffered(false);
+      navigate({ isListOpen: false });
+    }
   };
   const rename = (): void => {
     isRenaming = true;
@@ -117,6 +122,7 @@ function conversationRow(): ConversationRow {
       name.title = kind === 'group' && isCurrent() ? 'Click the selected group name to rename' : title;
       element.classList.toggle('active', isCurrent());
       element.ariaCurrent = isCurrent() ? 'true' : null;
+      unsent.hidden = !unsentPlaces().has(conversation.id);
       news.hidden = !unread || isCurrent();
       element.classList.toggle('unread', !news.hidden);
     },

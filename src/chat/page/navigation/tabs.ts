@@ -5,8 +5,8 @@ import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { navigationTabs, type Tab, unreadFor } from '../../naming.ts';
 import { conversations, inboxChanged } from '../inbox.ts';
-import { canvasBoard, context, conversationWanted, stateChanged } from '../state.ts';
-import { isListOpen, navigate, navigationChanged, tab as selectedTab } from './navigation.ts';
+import { canvasBoard, context, conversationWanted, refreshWanted, setContext, stateChanged } from '../state.ts';
+import { isListOpen, navigate, navigationChanged, tab as selectedTab, setOffered } from './navigation.ts';
 import { newMessage } from './new-message.ts';
 
 export function tabs(): HTMLElement {
@@ -16,7 +16,7 @@ export function tabs(): HTMLElement {
   const buttons = navigationTabs().map(({ id, label }) => {
     const badge = make('span', { className: 'bc-badge', hidden: true });
     const button = make('button', { type: 'button', role: 'tab' }, label, badge);
-    button.addEventListener('click', () => choose(id));
+    button.addEventListener('click', () => choose(id, button));
     return { id, badge, button };
   });
   const element = make('div', { role: 'tablist', ariaLabel: 'Conversations' }, list);
@@ -41,7 +41,7 @@ export function tabs(): HTMLElement {
   return element;
 }
 
-function choose(id: Tab): void {
+function choose(id: Tab, button: HTMLElement): void {
   if (id === 'board') {
     if (canvasBoard && context?.id !== canvasBoard.id) conversationWanted.tell(canvasBoard);
     // Somebody was to be written to, and then wasn't.
@@ -53,8 +53,12 @@ function choose(id: Tab): void {
     return;
   }
   const [first] = conversations;
-  if (first) conversationWanted.tell(first);
-  else {
+  if (first) {
+    setContext(first);
+    setOffered(true);
+    button.focus({ preventScroll: true });
+    refreshWanted.tell();
+  } else {
     navigate({ tab: 'direct', isListOpen: true });
     newMessage();
   }

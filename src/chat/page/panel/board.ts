@@ -1,19 +1,21 @@
 // The chat on the board's page: its button in the title bar, the board that it is about, and the room that it takes.
 
-import { teamBoard } from '../../../canvas/page/board/access.ts';
+import { accessChanged, isBoardComing, teamBoard } from '../../../canvas/page/board/access.ts';
 import { addCommand } from '../../../canvas/page/board/command-table.ts';
 import { boardLoaded, nameChanged, sceneName } from '../../../canvas/page/board/scene.ts';
 import { reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { trays } from '../../../canvas/page/view/focus.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
-import { unreadInAll } from '../../naming.ts';
+import { conversationName, unreadInAll } from '../../naming.ts';
+import { outgoingChanged, unsentPlaces } from '../composer/outgoing.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
-import { conversations, inboxChanged, readInbox } from '../inbox.ts';
+import { conversations, inboxChanged, inboxMember, readInbox } from '../inbox.ts';
 import { navigate } from '../navigation/navigation.ts';
 import { newMessage } from '../navigation/new-message.ts';
-import { canvasBoard, context, isOpen, setContext, stateChanged } from '../state.ts';
+import { canvasBoard, comingBoard, context, isOpen, setContext, stateChanged } from '../state.ts';
 import { keepUnsent } from '../window/kept-unsent.ts';
 import { installPopout } from '../window/popout.ts';
 import { takeUnsent } from '../window/snapshot.ts';
@@ -41,21 +43,24 @@ export function installBoardChat(): void {
   addCommand('board-chat-open', open);
   const draw = (): void => {
     const unread = unreadInAll(conversations);
-    button.classList.toggle('has-unread', unread > 0);
-    const label = unread ? `Messages (${unread} unread)` : 'Messages';
+    const unsent = [...unsentPlaces().values()].map((place) => conversationName(place, inboxMember));
+    button.classList.toggle('has-unread', unread + unsent.length > 0);
+    const news = [unread && `${unread} unread`, unsent.length && `not sent: ${unsent.join(', ')}`].filter(Boolean);
+    const label = news.length ? `Messages (${news.join(', ')})` : 'Messages';
     if (button.ariaLabel !== label) {
       button.ariaLabel = button.dataset['shortcutTitle'] = label;
       decorateShortcut(button, 'toggle-chat');
     }
     button.ariaPressed = String(isOpen());
   };
-  inboxChanged.hear(draw);
-  stateChanged.hear(draw);
+  hearAll([inboxChanged, stateChanged, outgoingChanged], draw);
   draw();
 
-  const follow = (): void => setChatBoard(teamBoard ? { id: teamBoard, name: sceneName } : undefined);
-  boardLoaded.hear(follow);
-  nameChanged.hear(follow);
+  const follow = (): void => {
+    if (!isBoardComing()) setChatBoard(teamBoard ? { id: teamBoard, name: sceneName } : undefined);
+    else if (canvasBoard) setChatBoard(comingBoard);
+  };
+  hearAll([boardLoaded, nameChanged, accessChanged], follow);
   follow();
 
   // A board's call has its chat in its own window.

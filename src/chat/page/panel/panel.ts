@@ -8,14 +8,16 @@ import { keepKeyboard, takeKeyboard } from '../../../page/keyboard.ts';
 import { call } from '../../../page/results.ts';
 import { kindOf } from '../../naming.ts';
 import { type Composer, makeComposer } from '../composer/composer.ts';
+import { draftOf, draftsChanged, moveDraft } from '../composer/drafts.ts';
 import { upload } from '../composer/uploads.ts';
 import { type Feed, messageFeed } from '../messages/feed.ts';
 import { leaveThread, refresh } from '../messages/loaded.ts';
-import { isListOpen, navigate } from '../navigation/navigation.ts';
+import { isListOpen, isOffered, navigate, setOffered } from '../navigation/navigation.ts';
 import { sidebar } from '../navigation/sidebar.ts';
 import {
   type ChatContext,
   canvasBoard,
+  comingBoard,
   context,
   contextChanged,
   conversationWanted,
@@ -77,7 +79,11 @@ function makePanel(): Panel {
     statusLine(),
   );
   // What is written would stand below them, unseen.
-  composer.element.addEventListener('focusin', () => isListOpen && navigate({ isListOpen: false }));
+  composer.element.addEventListener('focusin', () => {
+    setOffered(false);
+    if (isListOpen) navigate({ isListOpen: false });
+  });
+  messages.element.addEventListener('pointerdown', () => setOffered(false));
   let thread: string | undefined;
   const draw = (): void => {
     if (threadId && threadId !== thread && isOpen()) composer.focus();
@@ -110,8 +116,12 @@ function makePanel(): Panel {
     } else if (place !== 'window') closeBoardChat();
   });
   takeFiles(element);
-  // Over the list of conversations nothing is written.
-  keepKeyboard(element, () => (isListOpen || !context ? element.focus({ preventScroll: true }) : composer.focus()));
+  keepKeyboard(element, () => {
+    // Over the list of conversations nothing is written.
+    if (isListOpen || !context) element.focus({ preventScroll: true });
+    else if (isOffered) element.querySelector<HTMLElement>('[role=tab][aria-selected=true]')?.focus();
+    else composer.focus();
+  });
   return { element, feed: messages, composer };
 }
 
@@ -206,16 +216,38 @@ export function openBoardChat(opening: Opening = {}): void {
   else openPanel(opening);
 }
 
-/** The canvas shows another team board, or none. A conversation between people stays. */
+/** The board that shows while the next one is coming. */
+let leftBoard: ChatContext | undefined;
+
+/**
+ * The canvas shows another team board, or none, or `comingBoard` as soon as the user has chosen one. A conversation between
+ * people stays.
+ */
 export function setChatBoard(next: ChatContext | undefined): void {
-  const isSame = next?.id === canvasBoard?.id;
+  const last = canvasBoard;
+  const wasComing = last?.id === comingBoard.id;
+  const isSame = next?.id === (wasComing ? leftBoard : last)?.id;
   setCanvasBoard(next);
+  if (next?.id === comingBoard.id) {
+    if (!wasComing) leftBoard = last;
+    if (!context?.kind) setContext(next);
+    return;
+  }
+  // Where the next board has no chat, or didn't open, the words stay on the last one, unsent.
+  const home = wasComing ? (next ?? leftBoard)?.id : undefined;
+  const written = home ? draftOf(comingBoard.id).rich.text.length : 0;
+  const caret = panel?.composer.selection();
+  const hasMoved = !!home && moveDraft(comingBoard.id, home);
   if (context?.kind) return;
   // Whoever has pinned the chat wants it beside each board.
   const isPinned = !!panel?.element.classList.contains('panel-pinned');
-  if (!isSame && place === 'board' && !isPinned) closeBoardChat(true);
+  if (!isSame && place === 'board' && !isPinned && !hasMoved) closeBoardChat(true);
   setContext(next);
+  if (hasMoved) draftsChanged.tell();
   if (isOpen()) void refresh();
+  // What was half written there already comes first.
+  const before = home && next ? draftOf(home).rich.text.length - written : 0;
+  if (hasMoved && caret && before) panel?.composer.select({ start: caret.start + before, end: caret.end + before });
 }
 
 conversationWanted.hear((conversation) => {
