@@ -5,8 +5,9 @@ import type { HostWindow } from '../platform/host.ts';
 export function hearFullscreen(window: HostWindow, tell: (isFull: boolean) => void): void {
   let isFull = false;
   window.on('resize', async () => {
-    const { state } = await window.bounds();
-    if ((state === 'fullscreen') === isFull) return;
+    // A window that closes changes its size as well.
+    const now = await window.bounds().catch(() => undefined);
+    if (!now || (now.state === 'fullscreen') === isFull) return;
     isFull = !isFull;
     tell(isFull);
   });

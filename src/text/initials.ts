@@ -1,9 +1,8 @@
-/** The first letters of a name's first two words: what stands for people without a picture. */
+/** The first letters of a name's first two words: what stands for people without a picture. Signs are no letters. */
 export const initials = (name: string): string =>
   name
     .split(/\s+/)
-    .filter(Boolean)
+    .flatMap((word) => /[\p{L}\p{N}]/u.exec(word)?.[0] ?? [])
     .slice(0, 2)
-    .map((word) => [...word][0]!)
     .join('')
     .toLocaleUpperCase();

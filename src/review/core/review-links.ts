@@ -13,6 +13,7 @@ import type { Handlers } from '../../core/answers.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import type { AssetRecord } from '../../media/core/assets.ts';
+import { smallerPicture } from '../../media/core/smaller-picture.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Clipboard, Secrets } from '../../platform/host.ts';
@@ -184,7 +185,8 @@ async function snapshot(
       cause,
     });
   });
-  const still = asset.type === 'image' ? await stillOf(asset.id) : thumbnail;
+  const own = asset.type === 'image' ? await stillOf(asset.id) : thumbnail;
+  const still = own && (await smallerPicture(own, reviewLimits.still).catch(() => undefined));
   const shown = { ...known, type: asset.type as ReviewType, mime: mimeType(extension), size };
-  return { shown: { ...shown, ...(still && still.length <= reviewLimits.still && { still }) }, path: asset.path };
+  return { shown: { ...shown, ...(still && { still }) }, path: asset.path };
 }

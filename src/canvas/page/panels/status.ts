@@ -3,6 +3,7 @@
 import { announcement, hearAll, openList } from '../../../page/announcement.ts';
 import { byId, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { icon } from '../../../page/icons.ts';
 import { counted } from '../../../text/counted.ts';
 import { accessChanged, isViewer, opening, uploads } from '../board/access.ts';
 import { showRefusals } from '../board/command-table.ts';
@@ -53,6 +54,8 @@ function isUnsaved(): boolean {
   return hasUnsavedWork && left <= 0;
 }
 
+const viewOnly = 'View only';
+
 function updateStatus(): void {
   const isDirty = isUnsaved();
   const { items, annotations, groups } = scene;
@@ -60,12 +63,15 @@ function updateStatus(): void {
   update(name!, { textContent: opening ? 'Opening board…' : sceneName });
   const notice = opening ? undefined : ([...notices].flatMap((say) => say() ?? [])[0] ?? unsavedNotice());
   // Beside the name, because the status line is out of sight.
-  const mark = notice?.mark ?? (isViewer() ? 'View only' : [...marks].flatMap((say) => say() ?? [])[0]);
+  const mark = notice?.mark ?? (isViewer() ? viewOnly : [...marks].flatMap((say) => say() ?? [])[0]);
   unsaved!.classList.toggle('in-words', !!mark);
   unsaved!.classList.toggle('is-failing', !!notice);
   update(unsaved!, { hidden: opening || !(isDirty || mark), textContent: mark ?? ' •' });
+  if (mark === viewOnly && !unsaved!.firstElementChild) unsaved!.prepend(icon('eye'));
   document.title = `${isDirty ? '• ' : ''}${document.body.dataset['title'] ?? `${sceneName} - Quillfen`}`;
-  update(byId('welcome'), { hidden: items.length + annotations.length + groups.length > 0 });
+  const welcome = byId('welcome');
+  update(welcome, { hidden: items.length + annotations.length + groups.length > 0 });
+  welcome.classList.toggle('for-viewers', isViewer());
 
   const count = `${counted(items.length, 'reference')} · `;
   if (notice) showStatus(notice.text, notice.reason);

@@ -67,6 +67,9 @@ export function installWorld(): void {
     written = performance.now();
     showZoom(z);
     percent.textContent = `${Math.round(z * 100)}%`;
+    // In steps, since each goes to every picture on the board.
+    const near = String(Math.min(16, 2 ** Math.max(0, Math.round(Math.log2(z)))));
+    if (world.dataset['near'] !== near) world.dataset['near'] = near;
   };
 
   cameraMoved.hear(() => {

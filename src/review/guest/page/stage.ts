@@ -24,7 +24,7 @@ function arrange(): void {
   const stage = byId('stage');
   const { paddingLeft, paddingTop } = getComputedStyle(stage);
   const width = stage.clientWidth - 2 * Number.parseFloat(paddingLeft);
-  const isNarrow = innerWidth < 700;
+  const isNarrow = innerWidth < 700 || (innerWidth < 900 && innerHeight >= 560);
   const margins = outerHeight(picture) - picture.offsetHeight;
   const others = [...stage.children].reduce((sum, part) => sum + (part === picture ? margins : outerHeight(part)), 0);
   const most = isNarrow

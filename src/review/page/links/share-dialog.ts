@@ -65,7 +65,7 @@ export function openShareReview(): void {
   menusClose.tell();
   const group = scene.groups.find(({ id }) => id === groupIds[0]);
   byId<HTMLInputElement>('share-review-title').value = startOf(
-    group?.name ?? (items.length === 1 ? items[0]!.name : sceneName),
+    group?.name ?? (items.length === 1 ? items[0]!.name : sceneName.replace(/\.pelliton$/i, '')),
     150,
   );
   byId('share-review-count').textContent = `${items.length} selected assets · review notes and drawings sync both ways`;

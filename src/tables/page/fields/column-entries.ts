@@ -65,6 +65,8 @@ export const fieldEntries: readonly (readonly Entry[])[] = [
       () => !isFull(),
       (_, at) => openFieldEditor(undefined, { at: at + 1 }),
     ),
+  ],
+  [
     change(
       'Move left',
       'left',
