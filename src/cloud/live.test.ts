@@ -6,12 +6,12 @@ import { expect, test } from 'vitest';
 import { makeEdits, randomEdits, randomScene } from '../../tests/random-scene.ts';
 import { board, drawing, item } from '../../tests/small-scene.ts';
 import { accepted } from '../model/accepted.ts';
-import { type Change, reversal, type Shared, shared } from '../model/changes.ts';
+import { type Change, forOthers, reversal, type Shared, shared } from '../model/changes.ts';
 import { moveLayer, normalizeLayers } from '../model/layers.ts';
 import { checklistName, checklistText } from '../model/rows.ts';
 import { type ChecklistRow, collections, type Item, type ReviewComment, type Scene } from '../model/scene.ts';
 import { validateScene } from '../model/scene-validation.ts';
-import { heard, type Live, merged, type News, opened, unsent } from './live.ts';
+import { heard, type Live, merged, type News, opened, unsent, withMedia } from './live.ts';
 
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
 
@@ -368,4 +368,24 @@ test('news that begin after what is known are asked for again', () => {
   const live = opened(film, 4);
   expect(heard(live, { revision: 7, since: 5, changes: [] })).toBeUndefined();
   expect(heard(live, { revision: 3, scene: board() })?.board).toBe(live.board);
+});
+
+test('what shows a film that the others can’t have yet follows later, and all comes to the same board', () => {
+  fc.assert(
+    fc.property(randomScene, randomEdits, fc.func(fc.boolean()), (scene, edits, has) => {
+      const told = shared(normalizeLayers(copy(scene)));
+      const next = copy({ ...told }) as unknown as Scene;
+      makeEdits(next, edits, 'new-');
+      for (const [at, item] of next.items.entries())
+        if (item.type !== 'note' && item.id.startsWith('new-')) item.assetId = `medium${at}`;
+      const now = shared(normalizeLayers(next), told);
+      const first = withMedia(told, now, has);
+      const before = new Set(told.items.map(({ assetId }) => assetId));
+      for (const { type, assetId } of first.items)
+        expect(type === 'note' || !assetId || before.has(assetId) || has(assetId)).toBe(true);
+      const sent = accepted(told, copy(forOthers(told, first))).board;
+      expect(sent).toEqual(first);
+      expect(accepted(sent, copy(forOthers(first, now))).board).toEqual(now);
+    }),
+  );
 });

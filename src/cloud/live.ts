@@ -3,9 +3,9 @@
 // twice or never, all come to the same board in the end. Nothing here waits or sends: each function answers what is next.
 
 import { accepted, acceptedAgain } from '../model/accepted.ts';
-import { apply, type Change, forOthers, type Shared, shared } from '../model/changes.ts';
+import { apply, type Change, compare, forOthers, type Shared, shared } from '../model/changes.ts';
 import { fields, isText } from '../model/reading.ts';
-import type { Asset, Scene } from '../model/scene.ts';
+import type { Asset, Item, Scene } from '../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../model/shared.ts';
 import { newIn } from '../model/text-merging.ts';
 import type { Access } from './routes.ts';
@@ -53,6 +53,41 @@ export function opened(scene: Shared | Scene, revision: number): Live {
 export function unsent(live: Live, now: Shared, id: string, isUndo = false): Live {
   const changes = forOthers(live.told, now, isUndo).map((change) => withWritten(live.seen, change));
   return changes.length ? { ...live, told: now, pending: [...live.pending, { id, changes }] } : live;
+}
+
+/**
+ * The board as others can have it by now: what shows a medium that they can't get yet is as they know it, or isn't there,
+ * and neither is what only exists for it.
+ */
+export function withMedia(told: Shared, now: Shared, has: (assetId: string) => boolean): Shared {
+  const waiting = new Map(
+    compare(told.items, now.items).changed.flatMap(([before, item]) => {
+      const { id, type, assetId } = item as unknown as Item;
+      const isThere = type === 'note' || !assetId || assetId === before?.['assetId'] || has(assetId);
+      return isThere ? [] : [[id, before as Item | undefined] as const];
+    }),
+  );
+  if (!waiting.size) return now;
+  const isAway = (id: string | null | undefined): boolean => !!id && waiting.has(id) && !waiting.get(id);
+  const items = now.items.flatMap((item) => (waiting.has(item.id) ? (waiting.get(item.id) ?? []) : item));
+  const annotations = now.annotations.filter(({ parent }) => !isAway(parent));
+  const layers = now.layers.filter(({ owner }) => !isAway(owner));
+  const [before, after] = [filled(now, now), filled(now, { items, annotations })];
+  const known = new Set(told.groups.map(({ id }) => id));
+  const groups = now.groups.filter(({ id }) => known.has(id) || after.has(id) || !before.has(id));
+  return sharedAfter({ ...now, items, annotations, layers, groups });
+}
+
+/** The groups in which something lies, at whatever depth. */
+function filled(
+  { groups }: Shared,
+  { items, annotations }: Pick<Shared, 'items' | 'annotations'>,
+): ReadonlySet<string> {
+  const parents = new Map(groups.map(({ id, parentId }) => [id, parentId]));
+  const found = new Set<string>();
+  for (const { groupId } of [...items, ...annotations])
+    for (let id = groupId; id && !found.has(id); id = parents.get(id)) found.add(id);
+  return found;
 }
 
 /** Others may begin with the same words at the same place, so whoever goes on writing says which are his. */

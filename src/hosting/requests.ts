@@ -32,8 +32,13 @@ export type HostingActions = {
   admit(data: string): true;
   /** Makes a recovery copy of the user's own file, before what others did takes its place. */
   keepOwn(): true;
-  /** Sends the media first that the host lacks of `assets`. */
-  publish(data: { id: string; changes: readonly Change[]; assets: readonly string[] }): { id: string };
+  publish(data: { id: string; changes: readonly Change[] }): { id: string };
+  /** Answers once the host has the medium. */
+  bring(data: string): true;
+  /** Fetches a medium again. */
+  retry(data: string): true;
+  /** Media that are in view come first. */
+  look(data: readonly string[]): true;
   /** `server` is the address that others reach the host at. Answers the code for one person. */
   invite(data: { server: string; role: string }): string;
   storage(): StoredMedium[];
@@ -46,5 +51,6 @@ export type HostingActions = {
 
 export type HostingEvent =
   | ({ type: 'snapshot'; assets: Asset[] } & News)
+  | { type: 'media'; assets: Asset[] }
   | Extract<HostMessage, { type: 'presence' | 'cursor' | 'error' }>
   | { type: 'offline'; error: string };

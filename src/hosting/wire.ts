@@ -10,9 +10,14 @@ export const protocolVersion = 3;
 /** On the loopback address alone. */
 export const usualPort = 43187;
 
+/** Why a connection has ended: nobody hosts the board any more. */
+export const hostEnds = 1001;
+
 /** In bytes. */
 export const largestMedium = 80 * 1024 * 1024;
 export const largestMessage = 8 * 1024 * 1024;
+/** Media go to the host in parts of this size, so that a line that breaks costs no more than one. */
+export const mediumPart = 1024 * 1024;
 
 export type Member = { id: string; board: string; name: string; role: Access };
 export type HostedMedium = { id: string; name: string; type: string; extension: string; size: number };
@@ -27,8 +32,11 @@ export type StoredMedium = HostedMedium & {
 export type BoardView = { id: string; name: string; revision: number; scene: Shared; assets: HostedMedium[] };
 
 export type HostMessage =
-  /** Once, when the connection has opened. */
-  | ({ type: 'snapshot'; member: Member } & BoardView)
+  /**
+   * Once, when the connection has opened. As long as `run` stays the same, the host carries out no list twice: whoever has
+   * lost the line sends again what may not have arrived. Older hosts don't say.
+   */
+  | ({ type: 'snapshot'; member: Member; run?: string } & BoardView)
   /** To everybody, the sender included: `id` is the sender's. Words in `changes` are as the host has merged them. */
   | { type: 'edit'; id: string; actor: string; changes: readonly Change[]; revision: number }
   | { type: 'presence'; people: Pick<Member, 'id' | 'name' | 'role'>[] }

@@ -8,11 +8,13 @@ import type { Shared } from '../../model/changes.ts';
 import type { Scene } from '../../model/scene.ts';
 import { withRecordsOf } from '../../model/shared.ts';
 import { uid } from '../../page/ids.ts';
-import { heard, merged, type News, opened, type Sent, unsent } from '../live.ts';
+import { heard, merged, type News, opened, type Sent, unsent, withMedia } from '../live.ts';
 
 export type Way = {
   /** May the user change the board? */
   isOpen(): boolean;
+  /** Can the others have this medium? What shows it goes to them with the first `sync` after that. */
+  hasMedium?(assetId: string): boolean;
   /** Sends a list. What it fails with is its own business. */
   deliver(sent: Sent): Promise<unknown>;
   /** The page shows all that is known. `isTold`: the others know all that was done here. */
@@ -39,9 +41,10 @@ export function keepInStep(scene: Shared | Scene, revision: number, way: Way) {
   let typingTimer = 0;
   let isOver = false;
 
-  function send(next: Shared, isUndo = false): void {
+  function send(all: Shared, isUndo = false): void {
     if (isOver || !way.isOpen()) return;
     const before = live;
+    const next = way.hasMedium ? withMedia(live.told, all, way.hasMedium) : all;
     live = unsent(live, next, uid(), isUndo);
     if (live === before) return;
     const flight = way.deliver(live.pending.at(-1)!).finally(() => flights.delete(flight));

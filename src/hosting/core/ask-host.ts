@@ -3,7 +3,7 @@
 import { type CloudFetch, readAnswer, steadily, TooLarge } from '../../cloud/core/cloud-fetch.ts';
 import { fields, isText } from '../../model/reading.ts';
 
-type Sent = {
+export type Sent = {
   method?: string;
   /** Lets the caller in as this member. */
   token?: string;
@@ -50,6 +50,8 @@ export async function askHost<Answer>(server: string, route: string, sent?: Sent
   });
   const { error } = fields(told);
   if (!answer.ok || error || told === undefined)
-    throw new Error(isText(error) && error ? error : 'The host could not complete this request.');
+    throw Object.assign(new Error(isText(error) && error ? error : 'The host could not complete this request.'), {
+      status: answer.status,
+    });
   return told as Answer;
 }

@@ -1,19 +1,23 @@
 // This computer's side of a hosted board, against real hosts and some that are none.
 
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import fc from 'fast-check';
-import { afterAll, afterEach, expect, test } from 'vitest';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
+import { lineTo } from '../../../tests/line.ts';
 import { makeEdits, randomEdits } from '../../../tests/random-scene.ts';
 import { board, drawing, item } from '../../../tests/small-scene.ts';
 import { heard, merged, opened, unsent } from '../../cloud/live.ts';
-import { forgetAssets, registerAsset } from '../../media/core/assets.ts';
+import { findAsset, forgetAssets, registerAsset } from '../../media/core/assets.ts';
 import { type Change, mediaIn, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
-import type { Scene } from '../../model/scene.ts';
+import type { Asset, Scene } from '../../model/scene.ts';
 import type { HostedBoard, HostingEvent } from '../requests.ts';
 import { start } from '../service/server.ts';
 import { largestMessage } from '../wire.ts';
@@ -69,7 +73,8 @@ class Person {
     if (this.live !== before) void this.send(changes, id);
   }
   async send(changes: readonly Change[], id: string = crypto.randomUUID()): Promise<void> {
-    await this.client.publish({ id, changes, assets: mediaIn(changes) });
+    for (const medium of mediaIn(changes)) await this.client.bring(medium);
+    await this.client.publish({ id, changes });
   }
   of = (type: string) => this.events.filter((event) => event.type === type);
 }
@@ -149,9 +154,20 @@ test('whoever was let in, but could not get the board, comes back for it without
   forgetAssets();
   const ilse = new Person('ilse');
   const code = await mara.client.invite({ server, role: 'editor' });
-  await expect(ilse.client.join({ code, name: 'Ilse' })).rejects.toThrow('Could not download Elm.png.');
+  vi.spyOn(host.store, 'board').mockImplementationOnce(() => {
+    throw new Error('Busy.');
+  });
+  await expect(ilse.client.join({ code, name: 'Ilse' })).rejects.toThrow('Could not reach the host of this board.');
+  // The board is there at once, whatever becomes of its media.
+  expect(await ilse.client.resume()).toMatchObject({
+    ...{ scene: { items: [{ id: 'a' }] }, member: { name: 'Ilse' } },
+    assets: [{ id: 'elm', availability: 'queued' }],
+  });
+  const fares = () => (ilse.of('media').at(-1) as { assets: Asset[] } | undefined)?.assets[0]?.availability;
+  await expect.poll(fares).toBe('failed');
   renameSync(`${file}.away`, file);
-  expect(await ilse.client.resume()).toMatchObject({ scene: { items: [{ id: 'a' }] }, member: { name: 'Ilse' } });
+  ilse.client.retry('elm');
+  await expect.poll(fares).toBe('ready');
 });
 
 test('whoever has hosted a board of their own still finds back to that of somebody else', async () => {
@@ -169,6 +185,47 @@ test('whoever has hosted a board of their own still finds back to that of somebo
   expect(await ilse.client.resume()).toMatchObject({ id: before, name: 'Chairs', hosting: false });
 });
 
+test('films and words arrive over a slow line that breaks all the time', { timeout: 60_000 }, async () => {
+  // 0.5 MBit/s there and 2 back, a break every minute: twenty times as fast.
+  const line = await lineTo(server, { up: 62_500 * 20, down: 250_000 * 20, breaksAfter: 62_500 * 60 });
+  const mara = new Person('mara');
+  mara.begin(await mara.client.host({ name: 'Chairs', user: 'Mara' }));
+  const ilse = new Person('ilse');
+  const code = await mara.client.invite({ server: line.origin, role: 'editor' });
+  ilse.begin(await ilse.client.join({ code, name: 'Ilse' }));
+  const films = ['stair', 'hall'].map((id) => ({ id, path: join(folder, `${id}.mp4`), bytes: randomBytes(4e6) }));
+  const sending = films.map(async ({ id, path, bytes }) => {
+    writeFileSync(path, bytes);
+    await registerAsset(path, `${id}.mp4`, id);
+    await ilse.client.bring(id);
+    ilse.show(shared({ ...ilse.now, items: [...ilse.now.items, item(id, { type: 'video', assetId: id })] } as Scene));
+  });
+  // While the films are on their way, which takes more than six seconds.
+  for (let word = 0; word < 20; word++) {
+    const [from, to] = word % 2 ? [mara, ilse] : [ilse, mara];
+    from.show(
+      shared({ ...from.now, items: [...from.now.items, item(`${word}`, { type: 'note', text: 'Word' })] } as Scene),
+    );
+    await expect.poll(() => ids(to), { timeout: 5000 }).toContain(`${word}`);
+    await wait(200);
+  }
+  await Promise.all(sending);
+  await expect.poll(() => ids(mara).length, { timeout: 20_000 }).toBe(22);
+  expect(mara.now.items.filter(({ text }) => text === 'Word')).toHaveLength(20);
+  expect([...mara.events, ...ilse.events].filter(({ type }) => type === 'offline' || type === 'error')).toEqual([]);
+
+  // On a computer that has never seen them.
+  for (const { client } of [mara, ilse]) client.leave();
+  forgetAssets();
+  rmSync(join(folder, 'ilse', 'shared-cache'), { recursive: true, force: true });
+  await ilse.client.resume();
+  for (const { id, bytes } of films) {
+    await expect.poll(() => findAsset(id)?.path, { timeout: 20_000 }).toContain('shared-cache');
+    expect(readFileSync(findAsset(id)!.path).equals(bytes)).toBe(true);
+  }
+  line.close();
+});
+
 test('a lost connection is told once, leaving is not', async () => {
   const [mara, ilse] = await pair();
   await expect(mara.client.join({ code: '', name: 'Mara' })).rejects.toThrow('Leave the current shared board first.');
@@ -184,7 +241,15 @@ test('a lost connection is told once, leaving is not', async () => {
 });
 
 test('what answers like a host is believed only as far as it makes sense', async () => {
-  const view = { id: 'b', name: 'Chairs', revision: 1, scene: board({}), assets: [], member: { role: 'editor' } };
+  const view = {
+    type: 'snapshot',
+    id: 'b',
+    name: 'Chairs',
+    revision: 1,
+    scene: board({}),
+    assets: [],
+    member: { role: 'editor' },
+  };
   const medium = { id: 'm', name: 'Oak', type: 'image', extension: '.png', size: 5 };
   const shown = board({ items: [item('a', { assetId: 'm' })] });
   const cases: [told: object | string, sentence: string][] = [
@@ -192,24 +257,30 @@ test('what answers like a host is believed only as far as it makes sense', async
     [{ ...view, assets: [{ ...medium, id: '../m' }] }, 'Invalid shared media metadata.'],
     [{ ...view, assets: [{ ...medium, extension: '.png/../../x' }] }, 'Invalid shared media metadata.'],
     [{ ...view, scene: board({ items: [item('a', { w: 0 })] }) }, 'Invalid reference size.'],
-    [{ ...view, scene: shown, assets: [medium] }, 'Reference download was incomplete.'],
-    [{ ...view, scene: shown, assets: [{ ...medium, id: 'n' }, medium] }, 'Reference download was incomplete.'],
     ['<html>', 'The host could not complete this request.'],
   ];
   let told: object | string;
   const impostor = createServer(({ url }, response) => {
-    if (url === '/redeem') response.end('{"board":"b","token":"t"}');
-    else response.end(url === '/board' ? (typeof told === 'string' ? told : JSON.stringify(told)) : '1234');
+    response.end(url === '/redeem' ? '{"board":"b","token":"t"}' : '1234');
   }).listen(0, '127.0.0.1');
+  new WebSocketServer({ server: impostor }).on('connection', (socket) =>
+    socket.send(typeof told === 'string' ? told : JSON.stringify(told)),
+  );
   await expect.poll(() => impostor.listening).toBe(true);
   const { port } = impostor.address() as AddressInfo;
   const code = writeInvitation({ server: `http://127.0.0.1:${port}`, invite: 'any' });
-  const { client } = new Person('odile');
+  const odile = new Person('odile');
+  const { client } = odile;
   for (const [answer, sentence] of cases) {
     told = answer;
     await expect(client.join({ code, name: 'Odile' }), sentence).rejects.toThrow(sentence);
     expect(client.session).toBeUndefined();
   }
+  told = { ...view, scene: shown, assets: [medium] };
+  await client.join({ code, name: 'Odile' });
+  const short = { id: 'm', error: 'Could not download this file. Check your connection and retry.' };
+  await expect.poll(() => odile.of('media').at(-1)).toMatchObject({ assets: [short] });
+  client.leave();
   impostor.close();
   impostor.closeAllConnections();
 });

@@ -3,17 +3,18 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { hasSize } from '../../cloud/core/team-files.ts';
+import { statusOf } from '../../cloud/core/api.ts';
+import { LiveMedia } from '../../cloud/core/live-media.ts';
 import { untilHeard } from '../../cloud/core/upload-file.ts';
-import { steadyFile, writeWhole } from '../../cloud/core/whole-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
-import { findAsset, publicAsset, registerAsset } from '../../media/core/assets.ts';
+import { findAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
+import { lanesOf } from '../../media/lanes.ts';
 import { isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
-import { type HostedMedium, isHostable, isId, largestMedium } from '../wire.ts';
-import { askHost, callHost } from './ask-host.ts';
+import { type HostedMedium, isHostable, isId, largestMedium, mediumPart } from '../wire.ts';
+import { askHost, callHost, type Sent } from './ask-host.ts';
 
 type Options = {
   /** All that ever came from hosts lies here, by boards. */
@@ -21,6 +22,8 @@ type Options = {
   server: string;
   token: string;
   signal: AbortSignal;
+  /** Hears of media whose state has changed. */
+  tell(assets: Asset[]): void;
 };
 
 /** Refuses what would take everybody's board from the host as soon as it had to go there. */
@@ -38,78 +41,90 @@ export async function requireHostable(id: string): Promise<true> {
 
 export class HostedMedia {
   readonly #options: Options;
-  readonly #uploaded = new Set<string>();
+  /** Those that the host has. */
+  readonly #held = new Set<string>();
+  #arriving: LiveMedia | undefined;
+  /** One after the other. */
+  readonly #inTurn = lanesOf(1);
 
   constructor(options: Options) {
     this.#options = options;
   }
 
-  /** Does the host have it, and this computer as well? */
-  isShared = (id: string): boolean => this.#uploaded.has(id) && !!findAsset(id);
+  /** Does the host have it, and is it here or on its way? */
+  isShared = (id: string): boolean => this.#held.has(id) && (!!findAsset(id) || !!this.#arriving?.isHeld(id));
 
-  /** Fetches what the items show and this computer lacks, one after the other. */
+  /** Takes note of what the host has. Answers what the page has to know; nothing is fetched before `start`. */
   async take(
     board: string,
-    items: readonly Pick<Item, 'type' | 'assetId'>[],
+    items: readonly Pick<Item, 'type' | 'name' | 'assetId'>[],
     media: readonly HostedMedium[],
   ): Promise<Asset[]> {
     if (!isId(board)) throw new Error('Invalid shared board ID.');
     const used = new Set(items.flatMap(({ type, assetId }) => (type === 'note' ? [] : assetId)));
-    const shown: Asset[] = [];
-    for (const medium of media) {
-      const { id, name, extension, size } = medium;
+    for (const { id, extension, size } of media) {
       if (!isId(id) || !isHostable(extension) || !isWithin(size, 0, largestMedium))
         throw new Error('Invalid shared media metadata.');
-      this.#uploaded.add(id);
-      if (!used.has(id)) continue;
-      if (!findAsset(id)) {
-        const path = join(this.#options.cache, board, id + extension);
-        if (!(await hasSize(path, size))) await this.#download(path, medium);
-        await registerAsset(path, String(name), id);
-      }
-      shown.push(publicAsset(id)!);
+      this.#held.add(id);
     }
-    return shown;
+    const { cache, tell } = this.#options;
+    this.#arriving ??= new LiveMedia({ ...{ folders: [join(cache, board)], read: this.#read, tell }, onProgress() {} });
+    const assets = media.filter(({ id }) => used.has(id)).map((medium) => ({ ...medium, name: String(medium.name) }));
+    return this.#arriving.take({ assets }, items);
   }
 
-  async #download(path: string, { id, name, size }: HostedMedium): Promise<void> {
-    const { server, token, signal } = this.#options;
-    const ask = async (options: { headers: { Range: string }; longest: number }): Promise<Response> => {
-      const answer = await callHost(server, `/assets/${id}`, { ...options, token, signal });
-      if (answer.ok) return answer;
-      throw Object.assign(new Error(`Could not download ${name}.`), { status: answer.status });
-    };
-    await writeWhole(path, size, (start) => steadyFile(ask, { start, signal }), signal).catch((error) => {
-      throw fileFailure(error, `download ${name}`);
-    });
+  /** Fetches what this computer lacks. */
+  start(): void {
+    this.#arriving?.start();
   }
+  /** The line is there again. */
+  resume = (): void => this.#arriving?.resume();
+  retry = (id: string): void => this.#arriving?.retry(id);
+  look = (ids: readonly string[]): void => this.#arriving?.look(ids);
+  stop = (): void => this.#arriving?.stop();
 
-  /** Sends what the host lacks, one after the other. */
-  async send(ids: readonly string[]): Promise<void> {
-    for (const id of ids) if (!this.#uploaded.has(id)) await this.#upload(id);
-  }
+  #read = async (id: string, options: Sent): Promise<Response> => {
+    const { server, token } = this.#options;
+    const answer = await callHost(server, `/assets/${id}`, { ...options, token });
+    if (answer.ok) return answer;
+    throw Object.assign(new Error('The host does not give this file.'), { status: answer.status });
+  };
 
-  async #upload(id: string): Promise<void> {
+  /** Resolves when the host has the medium. Fails only if it can't be sent at all: it waits for the line. */
+  bring = (id: string): Promise<void> => this.#inTurn(async () => (this.#held.has(id) ? undefined : this.#send(id)));
+
+  async #send(id: string): Promise<void> {
     const asset = await intactAsset(id);
     if (!asset) throw new Error('Missing local reference.');
     const { path, name, type } = asset;
     const { server, token, signal } = this.#options;
     await requireHostable(id);
-    // The edits wait for it, but not for a drive that hangs.
-    const body = await onDrivesOf([path], () => readFile(path)).catch((error) => {
+    const bytes = await onDrivesOf([path], () => readFile(path)).catch((error) => {
       throw fileFailure(error, `send ${name}`);
     });
     const headers = {
       'X-Asset-Name': encodeURIComponent(String(Buffer.from(name.slice(0, 200)))),
       'X-Asset-Type': type,
       'X-Asset-Extension': extname(path).toLowerCase(),
+      'X-Asset-Size': String(bytes.length),
     };
-    await untilHeard(() => askHost(server, `/assets/${id}`, { method: 'PUT', token, headers, body, signal }));
-    this.#uploaded.add(id);
+    const put = <Answer>(route: string, body: Uint8Array): Promise<Answer> =>
+      untilHeard(() => askHost<Answer>(server, route, { method: 'PUT', token, headers, body, signal }), signal);
+    try {
+      for (let sent = 0; sent < bytes.length; ) {
+        const part = bytes.subarray(sent, sent + mediumPart);
+        sent = (await put<{ received: number }>(`/assets/${id}/${sent}`, part)).received;
+      }
+    } catch (error) {
+      // An older host takes whole files alone.
+      if (statusOf(error) !== 404) throw error;
+      await put(`/assets/${id}`, bytes);
+    }
+    this.#held.add(id);
   }
 
   /** The host removes these. Whoever puts one of them back on the board has to send it again. */
   forget(ids: readonly string[]): void {
-    for (const id of ids) this.#uploaded.delete(id);
+    for (const id of ids) this.#held.delete(id);
   }
 }

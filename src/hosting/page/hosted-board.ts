@@ -4,18 +4,18 @@
 import type { BoardLoad } from '../../boards/board-files.ts';
 import { accessChanged, refusals, viewOnly } from '../../canvas/page/board/access.ts';
 import { markQuietly, receive, standing } from '../../canvas/page/board/edits.ts';
-import { assets, boardLeaves } from '../../canvas/page/board/scene.ts';
+import { assets, boardLeaves, isAwaited, scene } from '../../canvas/page/board/scene.ts';
 import { setSteps } from '../../canvas/page/board/steps.ts';
 import { ties } from '../../canvas/page/commands/boards.ts';
 import { admissions } from '../../canvas/page/commands/import.ts';
 import { loaded, loadScene } from '../../canvas/page/commands/load.ts';
 import { beforeSaving } from '../../canvas/page/commands/settle.ts';
-import { updateMedia } from '../../canvas/page/kinds/awaited.ts';
+import { downloads, updateMedia } from '../../canvas/page/kinds/awaited.ts';
 import { marks, notices, noticesChanged } from '../../canvas/page/panels/status.ts';
 import { fitBoard } from '../../canvas/page/view/focus.ts';
 import type { Sent } from '../../cloud/live.ts';
 import { type InStep, keepInStep } from '../../cloud/page/in-step.ts';
-import { diff, mediaIn, type Shared } from '../../model/changes.ts';
+import { diff, type Shared } from '../../model/changes.ts';
 import type { Asset } from '../../model/scene.ts';
 import { announcement } from '../../page/announcement.ts';
 import { call } from '../../page/results.ts';
@@ -37,8 +37,13 @@ type Live = {
 export let live: Live | undefined;
 export const liveChanged = announcement();
 
-/** Lists go one after the other, since each may have to wait for its media. */
+/** Lists go one after the other. */
 let queue: Promise<unknown> = Promise.resolve();
+/** By medium, whether the host has it. Those that it doesn't are on their way, or can't be sent. */
+const media = new Map<string, boolean>();
+const flights = new Set<Promise<unknown>>();
+/** In milliseconds: so long the media that are on their way hold up whoever leaves. */
+const patience = 10_000;
 /** What the host tells while the core's answer is still on its way, which brings the board that this is about. */
 let early: HostingEvent[] | undefined;
 
@@ -67,6 +72,10 @@ export function installHostedBoard(): void {
     await sent();
   });
   // Nothing else takes its place while it is shared; should that happen all the same, the host hears of it.
+  downloads.add({
+    retry: async (id) => live && call(board.collaborate('retry', id)),
+    look: (ids) => live && board.collaborate('look', ids),
+  });
   boardLeaves.hear(() => {
     if (live) void board.collaborate('leave');
     endLive();
@@ -111,6 +120,10 @@ async function beginLive(
   const edits = keepInStep(scene, revision, {
     isOpen: () => !!live && !live.offline && live.member.role !== 'viewer',
     deliver,
+    hasMedium(id) {
+      if (!media.has(id)) bring(id);
+      return !!media.get(id);
+    },
     joined({ isChanged }) {
       if (isChanged) markQuietly();
     },
@@ -136,6 +149,26 @@ async function comeBack(own: BoardLoad, scene: Shared, media: readonly Asset[]):
   receive(scene);
 }
 
+/** Sends a medium to the host, and after it what shows it. Nothing else waits for that. */
+function bring(id: string): void {
+  const mine = live;
+  media.set(id, false);
+  const flight = call(board.collaborate('bring', id))
+    .then(
+      () => {
+        if (live !== mine) return;
+        media.set(id, true);
+        syncShared();
+      },
+      (error: Error) => {
+        if (live === mine && !mine?.offline)
+          toast(`The others don’t get “${assets.get(id)?.name}”. ${error.message}`, true);
+      },
+    )
+    .finally(() => flights.delete(flight));
+  flights.add(flight);
+}
+
 /** Resolves when all that was done here so far has gone to the host, or can't. */
 export const sent = (): Promise<unknown> => queue;
 
@@ -149,7 +182,7 @@ function deliver({ id, changes }: Sent): Promise<unknown> {
   queue = queue.then(async () => {
     if (live !== mine || mine?.offline) return;
     try {
-      await call(board.collaborate('publish', { id, changes, assets: mediaIn(changes) }));
+      await call(board.collaborate('publish', { id, changes }));
     } catch (error) {
       if (live === mine) setOffline((error as Error).message);
     }
@@ -162,6 +195,10 @@ function hear(event: HostingEvent): unknown {
   switch (event.type) {
     case 'snapshot':
       return acceptLiveSnapshot(event);
+    case 'media':
+      updateMedia(event.assets);
+      // Now the copy here can have them, too.
+      return event.assets.some(({ availability }) => availability === 'ready') && markQuietly();
     case 'presence':
       live.people = event.people;
       return liveChanged.tell();
@@ -187,14 +224,25 @@ function setOffline(reason: string): void {
   if (!live || live.offline) return;
   live.offline = reason;
   live.people = [];
+  awaitNothing();
   liveChanged.tell();
   toast(reason, true);
+}
+
+/** What hasn't come by now won't. */
+function awaitNothing(): void {
+  const error = 'This file has not reached your computer. Rejoin the shared board to get it.';
+  const lost = scene.items.filter(isAwaited).map(({ assetId }) => assets.get(assetId!)!);
+  updateMedia(lost.map((asset) => ({ ...asset, availability: 'failed', error })));
 }
 
 /** Leaves the board, which stays on the page as a local one. */
 export async function leave(action: 'leave' | 'stop'): Promise<void> {
   // Without the host nothing goes any more.
-  if (!live?.offline) await sent();
+  if (!live?.offline) {
+    await Promise.race([Promise.all(flights), new Promise((resolve) => setTimeout(resolve, patience))]);
+    await sent();
+  }
   await call(board.collaborate(action));
   endLive();
 }
@@ -203,5 +251,7 @@ function endLive(): void {
   if (!live) return;
   live.edits.stop();
   live = undefined;
+  media.clear();
+  awaitNothing();
   liveChanged.tell();
 }

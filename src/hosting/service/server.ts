@@ -1,9 +1,10 @@
 // The host of boards: a process of its own that goes on when the application has ended. It listens on this computer
 // alone; whoever invites people from elsewhere has an HTTPS address lead here.
 
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -16,10 +17,12 @@ import { proof, writeForOwner } from '../../service/settings.ts';
 import { unreadAnswers } from '../../service/unread.ts';
 import {
   type HostMessage,
+  hostEnds,
   isId,
   largestMedium,
   largestMessage,
   type Member,
+  mediumPart,
   protocolVersion,
   usualPort,
 } from '../wire.ts';
@@ -27,7 +30,15 @@ import { hash, requireEditor, Store, token } from './store.ts';
 
 /** `id` tells clients whose host answers, and `admin` proves it; whoever can read that may host boards here, and stop it. */
 type Config = { id: string; admin: string };
-type Connection = { socket: WebSocket; member: Member; isAlive: boolean };
+/** `sent` and `received` are bytes at the last beat, `isBehind` says that more was to be sent then. */
+type Connection = {
+  socket: WebSocket;
+  line: Socket;
+  member: Member;
+  sent: number;
+  received: number;
+  isBehind: boolean;
+};
 
 /** In bytes. */
 const largestRequest = 4 * 1024 * 1024;
@@ -39,6 +50,9 @@ const longestQueue = 256 * 1024 * 1024;
 const heartbeat = 30_000;
 const minute = 60_000;
 const patience = 5000;
+const goodbye = 500;
+/** Nobody sends a list again after that. */
+const memory = 5 * minute;
 /** Of one member. Each is sent the whole board; a line that was lost may seem open for a while. */
 const mostConnections = 3;
 /** From one address, in a minute. */
@@ -56,6 +70,7 @@ export async function start({ directory, port = usualPort }: { directory: string
   const connections = new Set<Connection>();
   const redeems = attempts();
   const noteUnread = unreadAnswers();
+  const run = randomUUID();
   const server = createServer();
   // Longer than applications keep a connection for later, or they would meet closed ones.
   server.keepAliveTimeout = 90_000;
@@ -114,6 +129,8 @@ export async function start({ directory, port = usualPort }: { directory: string
     if (Object.hasOwn(forMembers, route)) return forMembers[route]!(member, message);
     const [, id] = /^\/assets\/([^/]*)$/.exec(pathname) ?? [];
     if (isId(id) && method === 'PUT') return takeMedium(member, id, message);
+    const [, ofPart, from] = /^\/assets\/([^/]*)\/(\d+)$/.exec(pathname) ?? [];
+    if (isId(ofPart) && method === 'PUT') return takeMedium(member, ofPart, message, Number(from));
     if (isId(id) && method === 'GET') return giveMedium(store.asset(member, id).file, message);
     return json({ error: 'Not found.' }, 404);
   }
@@ -121,7 +138,8 @@ export async function start({ directory, port = usualPort }: { directory: string
   /** Each stands in memory while it comes, so a member has one. Whoever sends again has lost the line of the first. */
   const arriving = new Map<string, IncomingMessage>();
 
-  async function takeMedium(member: Member, id: string, message: IncomingMessage): Promise<unknown> {
+  /** All of it, or the part that begins there. */
+  async function takeMedium(member: Member, id: string, message: IncomingMessage, from?: number): Promise<unknown> {
     requireEditor(member.role);
     arriving.get(member.id)?.destroy();
     arriving.set(member.id, message);
@@ -130,8 +148,11 @@ export async function start({ directory, port = usualPort }: { directory: string
     });
     const { 'x-asset-name': name, 'x-asset-type': type, 'x-asset-extension': extension } = message.headers;
     const info = { id, name: decodeURIComponent(String(name ?? '')), type, extension };
-    store.addAsset(member, info, await readBytes(message, largestMedium, tooLarge()));
-    return { ok: true };
+    const size = Number(message.headers['x-asset-size']);
+    if (from !== undefined && !isWithin(size, from + 1, largestMedium)) throw tooLarge();
+    const bytes = await readBytes(message, from === undefined ? largestMedium : mediumPart, tooLarge());
+    if (from === undefined) store.addAsset(member, info, bytes);
+    return { ok: true, ...(from !== undefined && { received: store.addPart(member, info, { from, size }, bytes) }) };
   }
 
   function requireAdmin(message: IncomingMessage): void {
@@ -158,39 +179,50 @@ export async function start({ directory, port = usualPort }: { directory: string
       if (message.url !== '/live') throw new Error('Not found.');
       const member = store.authenticate(signIn(message));
       const lines = member.role === 'viewer' ? looking : live;
-      lines.handleUpgrade(message, socket, head, (opened) => connect(opened, member));
+      lines.handleUpgrade(message, socket, head, (opened) => connect(opened, message.socket, member));
     } catch {
       socket.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
     }
   });
 
-  function connect(socket: WebSocket, member: Member): void {
-    const connection: Connection = { socket, member, isAlive: true };
+  function connect(socket: WebSocket, line: Socket, member: Member): void {
+    const connection: Connection = { socket, line, member, sent: 0, received: -1, isBehind: false };
     const before = [...connections].filter((each) => each.member.id === member.id);
     for (const each of before.slice(0, 1 - mostConnections)) each.socket.terminate();
     connections.add(connection);
     socket.on('error', () => {});
-    socket.on('pong', () => (connection.isAlive = true));
     socket.on('close', () => {
       connections.delete(connection);
       tellWhoIsThere(member.board);
     });
     socket.on('message', (data) => {
       try {
-        hear(member, fields(JSON.parse(String(data))));
+        hear(connection, fields(JSON.parse(String(data))));
       } catch (error) {
         send(connection, { type: 'error', error: sentence(error) });
       }
     });
-    send(connection, { type: 'snapshot', ...store.board(member), member });
+    send(connection, { type: 'snapshot', ...store.board(member), member, run });
     tellWhoIsThere(member.board);
   }
 
-  function hear(member: Member, { type, id, changes, x, y }: Fields): void {
+  /** Lists that have been carried out lately, by member and id: an answer can be lost. */
+  const done = new Lasting<{ revision: number; until: number }>();
+
+  function hear(connection: Connection, { type, id, changes, x, y }: Fields): void {
+    const { member } = connection;
     const { board, name } = member;
     if (type === 'edit') {
       if (!isText(id, 100)) throw new Error('Invalid message ID.');
-      tell(board, { type, id, actor: member.id, ...store.edit(member, changes) });
+      const known = `${member.id} ${id}`;
+      const before = done.get(known);
+      if (before) {
+        send(connection, { type, id, actor: member.id, changes: [], revision: before.revision });
+        return;
+      }
+      const edit = store.edit(member, changes);
+      done.set(known, { revision: edit.revision, until: Date.now() + memory }, Date.now());
+      tell(board, { type, id, actor: member.id, ...edit });
     }
     if (type === 'cursor' && isWithin(x, -Infinity, Infinity) && isWithin(y, -Infinity, Infinity))
       tell(board, { type, id: member.id, name, x, y });
@@ -213,12 +245,17 @@ export async function start({ directory, port = usualPort }: { directory: string
     tell(board, { type: 'presence', people });
   }
 
-  /** Who hasn't answered since the last time is gone, whatever the network says. */
+  /**
+   * Who hasn't answered since the last time is gone, whatever the network says. An answer may have to wait until a large
+   * board has gone over a slow line.
+   */
   const beat = setInterval(() => {
     for (const connection of connections) {
-      if (!connection.isAlive) connection.socket.terminate();
-      connection.isAlive = false;
-      if (connection.socket.readyState === connection.socket.OPEN) connection.socket.ping();
+      const { socket, line } = connection;
+      const [sent, received] = [line.bytesWritten - line.writableLength, line.bytesRead];
+      if (received === connection.received && !(connection.isBehind && sent > connection.sent)) socket.terminate();
+      Object.assign(connection, { sent, received, isBehind: line.writableLength > 0 });
+      if (socket.readyState === socket.OPEN) socket.ping();
     }
   }, heartbeat).unref();
 
@@ -230,7 +267,10 @@ export async function start({ directory, port = usualPort }: { directory: string
   function close(): Promise<void> {
     closed ??= new Promise((resolve) => {
       for (const timer of [beat, ...copying]) clearInterval(timer);
-      for (const { socket } of connections) socket.terminate();
+      for (const { socket } of connections) {
+        socket.close(hostEnds);
+        setTimeout(() => socket.terminate(), goodbye);
+      }
       live.close();
       looking.close();
       server.close(() => {

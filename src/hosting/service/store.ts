@@ -2,7 +2,16 @@
 // distinct content, named by its digest. Every rule of a hosted board stands here; the server only passes things on.
 
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import type { Access } from '../../boards/board-files.ts';
 import { accepted, carriedOutAgain } from '../../model/accepted.ts';
@@ -76,6 +85,8 @@ export class Store {
   readonly #longestLog: number;
   /** What edits have added to the logs since one was last cut. */
   #logged = 0;
+  /** By member, the medium of which parts have come. */
+  readonly #arriving = new Map<string, string>();
   readonly #held = new Recent<Held>(mostInMemory, ({ written, since }) => written + since);
 
   constructor(directory: string, now: () => number = Date.now, log = longestLog) {
@@ -192,6 +203,32 @@ export class Store {
       'INSERT INTO assets (id, board, name, type, extension, hash, size, created) VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
       ...[id, board, named(name, 'Reference', 200), type as string, extension, digest, bytes.length, this.#now()],
     );
+  }
+
+  /**
+   * A part of one: `from` is its place, `size` that of the whole. Answers how much has arrived, which is where the sender
+   * goes on. A member sends one at a time.
+   */
+  addPart(
+    member: Member,
+    info: Readonly<Record<string, unknown>>,
+    { from, size }: { from: number; size: number },
+    bytes: Uint8Array,
+  ): number {
+    requireEditor(member.role);
+    const file = join(this.#blobs, `${member.id}.part`);
+    if (this.#arriving.get(member.id) !== info['id']) rmSync(file, { force: true });
+    this.#arriving.set(member.id, String(info['id']));
+    const received = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+    if (from !== received) return received;
+    appendFileSync(file, bytes);
+    if (received + bytes.length < size) return received + bytes.length;
+    try {
+      this.addAsset(member, info, readFileSync(file));
+    } finally {
+      rmSync(file, { force: true });
+    }
+    return size;
   }
 
   asset({ board }: Member, id: string): MediumRow & { file: string } {

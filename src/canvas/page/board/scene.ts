@@ -1,7 +1,7 @@
 // The open board. There is exactly one, so nothing passes a context around; only `replaceScene` puts
 // another in its place.
 
-import type { Asset, Scene } from '../../../model/scene.ts';
+import type { Asset, Item, Scene } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { boardDialogsEnd } from '../../../page/dialog.ts';
 import { uid } from '../../../page/ids.ts';
@@ -24,6 +24,10 @@ export const setPlace = (has: boolean): void => void (hasPlace = has);
 
 /** Media known to this page, by asset id. Each board that is opened brings all that it needs. */
 export const assets = new Map<string, Asset>();
+
+/** Is its file still on its way to this computer? */
+export const isAwaited = ({ assetId }: Pick<Item, 'assetId'>): boolean =>
+  (assets.get(assetId ?? '')?.availability ?? 'ready') !== 'ready';
 
 /** Told before the board is replaced: whoever holds a gesture, an open editor or a timer lets go of it. */
 export const boardLeaves = announcement();

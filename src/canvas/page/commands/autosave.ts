@@ -10,7 +10,7 @@ import { toast } from '../../../page/toast.ts';
 import { opening, sceneAccess, uploads } from '../board/access.ts';
 import { cameraToKeep } from '../board/camera.ts';
 import { beforeComparing, boardClean, boardMarked, dirty, markSaved, now, revision, saveSoon } from '../board/edits.ts';
-import { boardLeaves, scene, thisBoard } from '../board/scene.ts';
+import { boardLeaves, isAwaited, scene, thisBoard } from '../board/scene.ts';
 import { typing } from '../text/typing.ts';
 
 /** Whoever is in the middle of changing the board (a gesture) has the save wait. */
@@ -175,13 +175,15 @@ async function newText(): Promise<NewText> {
 export function snapshot(): Readonly<Record<string, unknown>> {
   for (const write of beforeComparing) write();
   const { items, annotations, ...rest } = now();
+  // A file has room only for whole media. What is still on its way to this computer is saved once it is here.
+  const awaited = new Set(sceneAccess ? [] : items.filter(isAwaited).map(({ id }) => id));
   const text = typing?.isNew && typing.record.text?.trim() ? [{ ...typing.record }] : [];
   return {
     // What a later version has added to boards stays on them.
     ...scene,
     ...rest,
-    items: neverChanging(items.map((item, at) => withOwn(item, scene.items[at]!))),
-    annotations: neverChanging([...annotations, ...text]),
+    items: neverChanging(items.map((item, at) => withOwn(item, scene.items[at]!)).filter(({ id }) => !awaited.has(id))),
+    annotations: neverChanging([...annotations.filter(({ parent }) => !awaited.has(parent ?? '')), ...text]),
     camera: cameraToKeep(),
   };
 }

@@ -5,7 +5,7 @@ import { overlaps } from '../../../model/marquee.ts';
 import type { Asset, Item } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
 import { around, cameraMoved } from '../board/camera.ts';
-import { assets, scene } from '../board/scene.ts';
+import { assets, isAwaited, scene } from '../board/scene.ts';
 import { updateSelection } from '../board/selection.ts';
 import { isHidden } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
@@ -19,10 +19,7 @@ export const downloads = openList<{ retry(assetId: string): Promise<unknown>; lo
 const assetOf = ({ assetId }: Item): Asset | undefined => assets.get(assetId ?? '');
 
 export const awaited: Kind = {
-  fits(item) {
-    const availability = assetOf(item)?.availability;
-    return !!availability && availability !== 'ready';
-  },
+  fits: isAwaited,
   madeOf: (item) => assetOf(item),
   make(item, element) {
     const retry = (assetId: string) => Promise.all([...downloads].map((each) => each.retry(assetId)));
@@ -40,7 +37,7 @@ function look(): void {
   clearTimeout(timer);
   timer = window.setTimeout(() => {
     const view = around(0);
-    const isSeen = (item: Item): boolean => awaited.fits(item) && overlaps(item, view) && !isHidden(item);
+    const isSeen = (item: Item): boolean => isAwaited(item) && overlaps(item, view) && !isHidden(item);
     const ids = scene.items.filter(isSeen).map(({ assetId }) => assetId!);
     if (looked === (looked = ids.join())) return;
     for (const each of downloads) each.look(ids);
