@@ -3,6 +3,7 @@
 import { byId } from '../../../../page/elements.ts';
 import { isForPage } from '../../../../page/escape.ts';
 import { prompt, written } from '../composer/drafts.ts';
+import { toggleList } from '../conversations.ts';
 import { changed, state } from '../state.ts';
 import { currentTheme, themed } from './appearance.ts';
 import { isFramed, tellDock } from './frame.ts';
@@ -33,8 +34,12 @@ export function installDock(heard: Heard): void {
   addEventListener('message', ({ source, data }) => {
     if (!isFramed || source !== parent) return;
     const name = String(data?.type).replace(/^quillfen-/, '');
-    if (name === 'layout') document.body.classList.toggle('expanded', data.expanded === true);
-    else if (Object.hasOwn(heard, name)) heard[name as keyof Heard](data);
+    if (name === 'layout') {
+      document.body.classList.toggle('expanded', data.expanded === true);
+      // There is no room for it beside the conversation any more.
+      if (data.expanded !== true) toggleList(false);
+    }
+    if (Object.hasOwn(heard, name)) heard[name as keyof Heard](data);
   });
   byId('expandAssistant').addEventListener('click', () => tellDock('expand'));
   byId('collapseAssistant').addEventListener('click', () => tellDock('collapse'));
