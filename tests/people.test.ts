@@ -68,7 +68,7 @@ test('a record opens from its notification, though its board has to be opened fi
   await ask(mara, liveRoutes.goLive, { board: id, body: { scene, archiveRevision: 0 } });
   const { page } = await open(ilse);
   const table = tableOf('shots', { Name: 'text', Who: 'person' }, ['Lid on the shelf', ilse.id]) as StoredTable;
-  const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board: id });
+  const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board: id, query: {} });
   const operations = [{ tableId: 'shots', revision: -1, table }];
   await ask(mara, tableRoutes.transaction, { board: id, body: { operationId: 'make', catalogRevision, operations } });
 

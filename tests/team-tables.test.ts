@@ -129,7 +129,7 @@ test('whoever loses a record while he reports on it has his words, and goes on w
   ];
   const crew = tableOf('crew', { Name: 'text', Who: 'person', Report: 'longtext' }, ...people) as StoredTable;
   const change = async (revision: number, table: StoredTable): Promise<void> => {
-    const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board: id });
+    const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board: id, query: {} });
     const operations = [{ tableId: 'crew', revision, table }];
     const body = { operationId: `crew-${revision}`, catalogRevision, operations, order: ['crew', 'plan', 'days'] };
     await ask(mara, tableRoutes.transaction, { board: id, body });

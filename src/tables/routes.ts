@@ -13,14 +13,22 @@ import type {
 } from './changes/requests.ts';
 import type { WorkPolicy } from './records/work-policy.ts';
 
+/** `since` is the newest revision of the board's list that the caller has seen. */
+type Known = { since?: string | undefined };
+/** The service has never had that revision, or has lost it: an older copy of its folder was restored. */
+export type Older = { isOlder?: true };
+
 /** The project tables of a board. */
 export const tableRoutes = {
   feature: get('/api/features/project-table')<{ answer: { enabled: boolean } }>(),
-  catalog: get('/api/boards/:board/tables')<{ answer: Catalog }>(),
+  catalog: get('/api/boards/:board/tables')<{ query: Known; answer: Catalog & Older }>(),
   /** Prepares the board for tables, if nobody has yet. */
   open: post('/api/boards/:board/tables/bootstrap')<{ answer: Catalog }>(),
   /** With `relations` 0 it comes without the tables that it reads. */
-  table: get('/api/boards/:board/tables/:table')<{ query: { relations?: '0' | undefined }; answer: TableState }>(),
+  table: get('/api/boards/:board/tables/:table')<{
+    query: Known & { relations?: '0' | undefined };
+    answer: TableState & Older;
+  }>(),
   /** The same body counts once, however often it comes. */
   transaction: post('/api/boards/:board/tables/transaction')<{ body: Transaction; answer: Required<Transacted> }>(),
   setPolicy: post('/api/boards/:board/table-work/:table')<{ body: WorkPolicy; answer: Done }>(),

@@ -363,6 +363,17 @@ export class LiveBoard {
     if (this.#isHeard) this.media.start();
   }
 
+  /**
+   * The service has lost something that belongs to the board, such as its tables. It may have lost some of the board with
+   * it: then one copy has both.
+   */
+  async keepLost(isLeft: () => boolean): Promise<void> {
+    await this.#inTurn(async () => {
+      await this.#ask().catch(() => {});
+      if (isLeft()) await this.#keepNewer(this.board);
+    });
+  }
+
   async #keepNewer(board: Shared): Promise<void> {
     const found = 'The online service went back to an older copy of this board.';
     const kept = await this.#options.keepForUser(board).then(

@@ -38,8 +38,8 @@ export type LiveBoardsOptions = {
   tell(board: string, event: LiveEvent): void;
   /** Keeps a copy of a board from which something is about to go. */
   keepBefore(board: string, scene: Shared): void;
-  /** Makes a recovery copy that the user finds in the list of them. */
-  keepForUser(name: string, scene: Shared): Promise<unknown>;
+  /** Makes a recovery copy that the user finds in the list of them. With `id`, the board is open. */
+  keepForUser(name: string, scene: Shared, id?: string): Promise<unknown>;
 };
 
 /** `live` is there for a board that is edited live, and has to be started once the canvas shows it. */
@@ -95,7 +95,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
       ...{ api, cache, mediaFolder, account, journal, isUnseen, team: { id, name, access } },
       tell: (event) => tell(id, event),
       beforeRemoval: (scene) => keepBefore(id, scene),
-      keepForUser: (scene) => keepForUser(name, scene),
+      keepForUser: (scene) => keepForUser(name, scene, id),
     });
     await live.open(state).catch((error) => {
       live.stop();

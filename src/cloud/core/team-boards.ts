@@ -35,11 +35,14 @@ export type TeamBoardsOptions = {
   saver: BoardSaver;
   opener: BoardOpener;
   chooseRecovery: NonNullable<CloudScenesOptions['chooseRecovery']>;
+  /** The tables that are known of a board: one `localTables` for each copy that is made of it. */
+  takeTables(board: string): readonly object[];
 };
 
 export type TeamBoards = ReturnType<typeof teamBoards>;
 
-export function teamBoards({ profile, session, canvas, saver, opener, chooseRecovery }: TeamBoardsOptions) {
+export function teamBoards(options: TeamBoardsOptions) {
+  const { profile, session, canvas, saver, opener, chooseRecovery, takeTables } = options;
   const { api } = session;
   const directory = join(profile, 'team-board-cache');
   const mediaFolder = join(profile, 'media-cache');
@@ -60,13 +63,16 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
     ...{ scenes, mediaFolder, accountId: session.accountId },
     tell: (boardId, event) => canvas.window().tell(liveMembers.onCanvasLive.channel, { boardId, ...event }),
     keepBefore: copiesBeforeRemoval(directory, saver.saveInBackground),
-    async keepForUser(name, scene) {
-      const copy = join(directory, `${randomUUID()}.copy`);
-      try {
-        await saver.saveInBackground(copy, withView(scene));
-        await preserveRecovery(copy, recoveryFolder(profile), name);
-      } finally {
-        await rm(copy, { force: true });
+    async keepForUser(name, scene, id) {
+      const [localTables, ...more] = id ? takeTables(id) : [];
+      for (const each of [localTables, ...more]) {
+        const copy = join(directory, `${randomUUID()}.copy`);
+        try {
+          await saver.saveInBackground(copy, { ...withView(scene), ...(each && { localTables: each }) });
+          await preserveRecovery(copy, recoveryFolder(profile), name);
+        } finally {
+          await rm(copy, { force: true });
+        }
       }
     },
   });
@@ -173,6 +179,10 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
     /** Resolves when the service has a medium of the board that is open, and the board has taken its file over. */
     deliver: (boardId: string, assetId: string, onProgress: OnProgress): Promise<void> =>
       shown(boardId, 'Board changed during import.').deliver(assetId, onProgress),
+    /** The service has lost something of a board that is open, and `isLeft` says whether no copy has it yet. */
+    keepLost: async (boardId: string, isLeft: () => boolean): Promise<void> => {
+      if (active?.id === boardId) await active.keepLost(isLeft);
+    },
     /** Brings back a file that has gone from this computer. */
     restore: async ({ id }: AssetRecord): Promise<boolean> => (await active?.media.restore(id)) ?? false,
   };

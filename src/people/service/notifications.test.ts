@@ -139,7 +139,7 @@ test('records whose names take long to work out don’t keep everybody waiting',
   const table = tableOf('heavy', fields, ...ids.map((): Value[] => ['', 'x', ids, ilse.id])) as StoredTable;
   for (const row of table.rows) delete row.values['Name'];
   const operations = [{ tableId: 'heavy', revision: -1, table }];
-  const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board });
+  const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board, query: {} });
   const body = { operationId: randomUUID(), catalogRevision, operations };
   await ask(mara, tableRoutes.transaction, { board, body });
   const names = (await listOf(ilse)).flatMap(({ record }) => (record?.tableId === 'heavy' ? record.name : []));
@@ -156,7 +156,7 @@ test('a record that is given to somebody is told once, and then follows its tabl
     '2027-01-11',
   ]) as StoredTable;
   const send = async (table: StoredTable | null) => {
-    const { revision, tables } = await ask(mara, tableRoutes.catalog, { board });
+    const { revision, tables } = await ask(mara, tableRoutes.catalog, { board, query: {} });
     const before = tables.find(({ id }) => id === 'plan')?.revision ?? -1;
     const body = {
       operationId: randomUUID(),

@@ -47,6 +47,7 @@ import type { ReadUnseen } from '../../media/core/unseen-reader.ts';
 import type { Host } from '../../platform/host.ts';
 import { draftFiles } from '../../tables/core/draft-files.ts';
 import { exportTableCsv } from '../../tables/core/export-table.ts';
+import { KnownTables } from '../../tables/core/known-tables.ts';
 import { tableActions } from '../../tables/core/table-requests.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { cloudBoardSaver } from './first-save.ts';
@@ -102,7 +103,9 @@ export function answerBoardRequests(
   answerHosting({ profile, collaboration, opener });
   // The board may have been chosen on Home, which lies over the canvas.
   const chooseRecovery = recoveryQuestions(() => host.focused() ?? canvas.window(), showDialog);
-  const teams = teamBoards({ profile, session, canvas, saver, opener, chooseRecovery });
+  const tables: KnownTables = new KnownTables((id) => teams.keepLost(id, () => tables.hasLost));
+  const takeTables = (id: string) => tables.take(id);
+  const teams = teamBoards({ profile, session, canvas, saver, opener, chooseRecovery, takeTables });
   const saveToCloud = cloudBoardSaver({
     ...{ directory: join(profile, 'cloud-save-checkpoints'), api, saveLocal: saver.saveInBackground },
     ...{ initialize: teams.initialize, take: teams.take },
@@ -125,7 +128,7 @@ export function answerBoardRequests(
   answer(boardBridge.openRecovery, opener.openRecovery);
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(session, join(profile, 'team-board-cache')));
-  answerTableRequests({ host, profile, canvas, api, app, deliver: teams.deliver });
+  answerTableRequests({ host, profile, canvas, api, app, known: tables, deliver: teams.deliver });
   return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams, stills };
 }
 
@@ -152,9 +155,12 @@ function answerMediaRequests(host: Host, cacheDir: string, stills: Stills, read:
   answer(boardBridge.exportAsset, (id, still) => exportAsset(dialogs, id, still));
 }
 
-type TableParts = { host: Host; profile: string; canvas: Canvas; api: Api; app: string } & Pick<TeamBoards, 'deliver'>;
+type TableParts = { host: Host; profile: string; canvas: Canvas; api: Api; app: string; known: KnownTables } & Pick<
+  TeamBoards,
+  'deliver'
+>;
 
-function answerTableRequests({ host, profile, canvas, api, app, deliver }: TableParts): void {
+function answerTableRequests({ host, profile, canvas, api, app, known, deliver }: TableParts): void {
   const { dialogs, openPrivately } = host;
   const imports = sourceImports({
     shares: { openPrivately, reader: () => readFileSync(join(app, 'imports/share-reader.js'), 'utf8') },
@@ -163,6 +169,6 @@ function answerTableRequests({ host, profile, canvas, api, app, deliver }: Table
   });
   const drafts = draftFiles(join(profile, 'table-drafts'));
   const teamBoard = () => openBoard().team;
-  answerActions(boardBridge.projectTable, tableActions({ api, teamBoard, drafts, dialogs, imports }));
+  answerActions(boardBridge.projectTable, tableActions({ api, teamBoard, drafts, known, dialogs, imports }));
   answer(boardBridge.exportTable, (table) => exportTableCsv(dialogs, table));
 }

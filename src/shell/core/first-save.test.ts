@@ -119,7 +119,7 @@ test('tables come along once, with their one member by his account', async () =>
   for (const _ of ['opening the tables', 'sending them']) await expect(saver()(text(), choice())).rejects.toThrow();
   await saver()(text(), choice());
   const [id] = await boards();
-  const { tables } = await ask(mara, tableRoutes.catalog, { board: id! });
+  const { tables } = await ask(mara, tableRoutes.catalog, { board: id!, query: {} });
   expect(tables).toHaveLength(1);
   const kept = await ask(mara, tableRoutes.table, { board: id!, table: 'shots', query: {} });
   expect(kept.table.rows[0]!.values).toEqual({ name: 'Stair', who: mara.id });

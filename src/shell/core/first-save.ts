@@ -105,7 +105,7 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
   }
 
   async function transaction(board: string, operationId: string, tables: StoredTable[]): Promise<Transaction> {
-    const found = await ask(api, tableRoutes.catalog, { board });
+    const found = await ask(api, tableRoutes.catalog, { board, query: {} });
     const { revision } = found.migrationRequired ? await ask(api, tableRoutes.open, { board }) : found;
     const operations = tables.map((table) => ({ tableId: table.id, revision: -1, table }));
     return { operationId, catalogRevision: revision, operations };

@@ -19,7 +19,8 @@ export type LocalTables = KeptTables & {
 /** The one member of a local board. */
 export const localMember = { id: 'local-user', name: 'You (local)', role: 'owner' } as const;
 
-const storeBytes = 8_000_000;
+/** What a board holds of tables at most. */
+export const storeBytes = 8_000_000;
 export const receiptLimit = 64;
 
 /** Stores that passed. Every request and every save asks again. */

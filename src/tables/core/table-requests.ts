@@ -18,12 +18,14 @@ import { calendarRoutes, tableRoutes, tableSharingRoutes } from '../routes.ts';
 import { transactionBytes } from '../validation/sizes.ts';
 import type { DraftFiles } from './draft-files.ts';
 import { tableImages } from './image-requests.ts';
+import { KnownTables } from './known-tables.ts';
 
 export type TableGateway = {
   readonly api: Api;
   /** The team board that the page shows. */
   teamBoard(): TeamBoard | undefined;
   readonly drafts: DraftFiles;
+  readonly known?: KnownTables;
   readonly dialogs: Dialogs;
   readonly imports?: SourceAnswers;
 };
@@ -35,20 +37,21 @@ type Answers = {
   ) => Promise<ReturnType<TeamRequests[Action]>>;
 };
 
-export function tableActions({ api, teamBoard, drafts, dialogs, imports }: TableGateway): Handlers<TableActions> {
+export function tableActions(gateway: TableGateway): Handlers<TableActions> {
+  const { api, teamBoard, drafts, dialogs, imports, known = new KnownTables() } = gateway;
   const images = tableImages(api, dialogs);
   /** By board, the account in whose name the service has answered. The drafts of others stay closed. */
   const accounts = new Map<string, string>();
 
   const answers: Answers = {
     enabled: async () => true,
-    'tables-list': (board) => ask(api, tableRoutes.catalog, { board }),
+    'tables-list': async (board) =>
+      known.hearList(board, await ask(api, tableRoutes.catalog, { board, query: { since: known.since(board) } })),
     'tables-bootstrap': (board) => ask(api, tableRoutes.open, { board }),
-    'tables-get': (board, { tableId, relations }) =>
-      ask(api, tableRoutes.table, {
-        ...{ board, table: identifier(tableId) },
-        query: relations === false ? { relations: '0' } : {},
-      }),
+    async 'tables-get'(board, { tableId, relations }) {
+      const query = { since: known.since(board), ...(relations === false && { relations: '0' as const }) };
+      return known.hearTable(board, await ask(api, tableRoutes.table, { board, table: identifier(tableId), query }));
+    },
     async 'tables-transaction'(board, { payload }) {
       const body = Buffer.from(JSON.stringify(payload));
       if (body.length > transactionBytes)
@@ -61,6 +64,8 @@ export function tableActions({ api, teamBoard, drafts, dialogs, imports }: Table
       // Whatever else answers in the service's place, the change hasn't been stored: it stays a draft, and goes again.
       if (!isList(fields(fields(answer)['catalog'])['tables']))
         throw unreachable(new Error('This is no answer of the online service.'));
+      known.hearStored(board, payload);
+      await known.hearList(board, { ...answer.catalog, members: answer.members });
       return answer;
     },
     'related-table': (board, { targetBoard, targetTable }) =>

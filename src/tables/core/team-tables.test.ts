@@ -15,11 +15,13 @@ import { ask } from '../../cloud/core/ask.ts';
 import { boardRoutes } from '../../cloud/routes.ts';
 import { setRole } from '../../cloud/service/members.ts';
 import { canonicalTable } from '../changes/canonical-table.ts';
+import { type LocalTables, validateLocalTables } from '../changes/local-tables.ts';
 import type { StoredTable } from '../changes/requests.ts';
 import { teamTables } from '../page/state/team-store.ts';
 import { TableWorkspace } from '../page/state/workspace.ts';
 import { rowLimit } from '../table.ts';
 import { draftFiles } from './draft-files.ts';
+import { KnownTables } from './known-tables.ts';
 import { tableActions } from './table-requests.ts';
 
 const names = ['Ana', 'Ben', 'Cem'];
@@ -49,11 +51,11 @@ async function newBoard(): Promise<string> {
 }
 
 /** Starts the application of a member. Once it is killed, it neither asks nor keeps anything. */
-function start(member: TestMember, boardId: string, api: Api = member) {
+function start(member: TestMember, boardId: string, api: Api = member, known = new KnownTables()) {
   let isAlive = true;
   const projectTableRequest = asPage(
     tableActions({
-      api,
+      ...{ api, known },
       teamBoard: () => ({ id: boardId, name: 'River', access: 'editor' }),
       drafts: draftFiles(join(folder, member.id)),
       dialogs: { open: async () => null, save: async () => null },
@@ -217,3 +219,50 @@ test('an application that is killed offers unsent edits again, in order and once
   expect(again.status).toMatchObject({ pending: 0, error: '' });
   expect([await again.undo(), (await again.current()).table!.rows[0]!.values['Ana']]).toEqual([true, 'one']);
 });
+
+/** The service's tables of the board as they are now; the answer brings them back, as a restored copy of its folder does. */
+function copyOf(board: string): () => void {
+  const { store } = service.service;
+  const kept = ['table_lists', 'project_tables', 'table_operations'].map(
+    (name) => [name, store.all<object>(`SELECT * FROM ${name} WHERE board = ?`, board)] as const,
+  );
+  return () =>
+    store.write(() => {
+      for (const [name] of kept.toReversed()) store.run(`DELETE FROM ${name} WHERE board = ?`, board);
+      for (const [name, rows] of kept)
+        for (const row of rows) {
+          const values = Object.values(row);
+          store.run(`INSERT INTO ${name} VALUES (${values.map(() => '?')})`, ...values);
+        }
+    });
+}
+
+test.each(['looks', 'has written already', 'comes after another edit'])(
+  'when the service goes back to an older copy, whoever %s gets the tables that he knew, once',
+  async (way) => {
+    const board = await newBoard();
+    const [ana, ben] = members;
+    await type(start(ana!, board).workspace, 'Ana', 'kept');
+    const restore = copyOf(board);
+    const copies: LocalTables[][] = [];
+    const known: KnownTables = new KnownTables(async (id) => copies.push(known.take(id)));
+    const { workspace } = start(ana!, board, ana!, known);
+    const { table } = await workspace.current();
+    table!.columns.push({ id: 'who', name: 'Who', type: 'person' });
+    table!.rows.push({ id: 'new', values: { Name: 'Lost', who: ben!.id } });
+    expect(await (await workspace.replace(table!)).completion).toBe(true);
+    await workspace.refresh();
+    expect(copies).toEqual([]);
+    restore();
+    if (way === 'has written already') await type(workspace, 'Cem', 'mine');
+    if (way === 'comes after another edit')
+      for (const text of ['1', '2']) await type(start(ben!, board).workspace, 'Ben', text);
+    await workspace.refresh();
+    expect((await workspace.current()).table!.rows.map(({ id }) => id)).toEqual(['r1', 'r2', 'r3']);
+    await workspace.refresh();
+    expect(copies).toHaveLength(1);
+    const [[store]] = copies as [[LocalTables]];
+    expect(validateLocalTables(store).tables[0]!.table.rows.at(-1)!.values).toEqual({ Name: 'Lost', who: 'Ben' });
+    expect(await type(workspace, 'Name', 'On')).toBe(true);
+  },
+);

@@ -83,12 +83,36 @@ export const keepList = (store: Store, board: string, revision: number): void =>
   );
 };
 
+/** Notes that it was carried out, and the revision that the list has since. */
+export const keepOperation = (store: Store, board: string, id: string, hash: string): void => {
+  store.run(
+    'INSERT INTO table_operations SELECT board, ?, ?, revision FROM table_lists WHERE board = ?',
+    ...[id, hash, board],
+  );
+};
+
+/** Each revision that there ever was is known for good, unless an older copy of the folder has been restored. */
+export function knows(store: Store, board: string, revision: number): boolean {
+  const last =
+    store.get<{ revision: number }>('SELECT revision FROM table_lists WHERE board = ?', board)?.revision ?? 0;
+  const oldest = 'SELECT min(revision) AS revision FROM table_operations WHERE board = ?';
+  return (
+    revision === last ||
+    !!store.get('SELECT 1 FROM table_operations WHERE board = ? AND revision = ?', board, revision) ||
+    // Those from before revisions were noted.
+    revision < (store.get<{ revision: number | null }>(oldest, board)?.revision ?? last)
+  );
+}
+
 /** Somebody may know a list from before a backup was restored. With a higher number, this one counts as newer. */
 export const outrun = (store: Store, board: string, known: number, now: number): void => {
-  store.run(
-    'UPDATE table_lists SET revision = max(@known + 1, @now) WHERE board = @board AND revision < @known AND @known <= @now',
-    { board, known: Number(known) || 0, now },
-  );
+  store.write(() => {
+    const { changes } = store.run(
+      'UPDATE table_lists SET revision = max(@known + 1, @now) WHERE board = @board AND revision < @known AND @known <= @now',
+      { board, known: Number(known) || 0, now },
+    );
+    if (changes) keepOperation(store, board, `after ${known}`, '');
+  });
 };
 
 /** `position` is null for a deleted table. */

@@ -52,7 +52,7 @@ async function newBoard(...tables: StoredTable[]): Promise<string> {
 
 /** A transaction as the application sends it; null deletes. */
 async function change(member: TestMember, board: string, ...tables: (StoredTable | { id: string; deleted: true })[]) {
-  const { revision: catalogRevision, tables: listed } = await ask(member, tableRoutes.catalog, { board });
+  const { revision: catalogRevision, tables: listed } = await ask(member, tableRoutes.catalog, { board, query: {} });
   const body: Transaction = {
     operationId: randomUUID(),
     catalogRevision,
@@ -151,14 +151,14 @@ test('records go on naming whoever has left', async () => {
   const board = await newBoard();
   const ben = service.member('Ben');
   await removePerson(service.service, ben.id);
-  const { members, others } = await ask(eva, tableRoutes.catalog, { board });
+  const { members, others } = await ask(eva, tableRoutes.catalog, { board, query: {} });
   expect(members).not.toContainEqual(expect.objectContaining({ id: ben.id }));
   expect(others).toContainEqual({ id: ben.id, name: 'Ben' });
 });
 
 test('a transaction counts once, only over what its sender has seen, and whole or not at all', async () => {
   const board = await newBoard(plan());
-  const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board });
+  const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board, query: {} });
   const send = (fields: Partial<Transaction>) =>
     statusOf(
       ask(mara, tableRoutes.transaction, {
@@ -184,7 +184,7 @@ test('a transaction counts once, only over what its sender has seen, and whole o
     [413, { operations: [operation(large)] }],
   ];
   for (const [status, fields] of cases) expect([await send(fields), fields]).toEqual([status, fields]);
-  expect((await ask(mara, tableRoutes.catalog, { board })).revision).toBe(catalogRevision);
+  expect((await ask(mara, tableRoutes.catalog, { board, query: {} })).revision).toBe(catalogRevision);
 
   const operationId = randomUUID();
   expect(await send({ operationId, operations: [operation(plan())] })).toBe(200);
@@ -194,7 +194,7 @@ test('a transaction counts once, only over what its sender has seen, and whole o
   // From before a backup was restored: nobody is stuck with a list that counts as newer.
   const known = Date.now();
   expect(await send({ catalogRevision: known })).toBe(409);
-  expect((await ask(mara, tableRoutes.catalog, { board })).revision).toBeGreaterThan(known);
+  expect((await ask(mara, tableRoutes.catalog, { board, query: {} })).revision).toBeGreaterThan(known);
 });
 
 test('who changed a record when is written by the service, and comes back with what was deleted', async () => {
@@ -251,7 +251,7 @@ test('views and the rules for assigned work follow an option that gets another n
   await change(mara, board, table);
   const { config } = (await read(vic, board)).savedViews![0]!;
   expect(config).toEqual({ workflow: { filters: [{ ...filter, values: ['Wrapped', 'Scheduled'] }] } });
-  const { workPolicies } = await ask(mara, tableRoutes.catalog, { board });
+  const { workPolicies } = await ask(mara, tableRoutes.catalog, { board, query: {} });
   expect(workPolicies!['plan']!.states).toEqual(['Scheduled', 'In progress', 'Wrapped']);
 });
 
@@ -284,7 +284,7 @@ test('another board reads what was shared with it, and no more', async () => {
     { id: 'Name', name: 'Name', type: 'text' },
     { id: 'Who', name: 'Who', type: 'person' },
   ];
-  const { referenceSources } = await ask(vic, tableRoutes.catalog, { board });
+  const { referenceSources } = await ask(vic, tableRoutes.catalog, { board, query: {} });
   expect(referenceSources).toEqual([
     {
       sourceBoard: source,

@@ -8,14 +8,14 @@ import { on, type Subject } from '../../service/subject.ts';
 import type { Transaction } from '../changes/requests.ts';
 import { isTransaction } from '../changes/transaction.ts';
 import type { WorkPolicy } from '../records/work-policy.ts';
-import { tableRoutes } from '../routes.ts';
+import { type Older, tableRoutes } from '../routes.ts';
 import type { Table } from '../table.ts';
 import { transactionBytes } from '../validation/sizes.ts';
 import { catalogOf, othersThan, shownTo } from './catalog.ts';
 import { relatedTables } from './related-tables.ts';
 import { removedRecordTables } from './removed-records.ts';
 import { sharedTable } from './shared-tables.ts';
-import { keepList, keepPolicy, namedTable, outrun, storedTableTables } from './stored-tables.ts';
+import { keepList, keepOperation, keepPolicy, knows, namedTable, outrun, storedTableTables } from './stored-tables.ts';
 import { transact } from './transact.ts';
 
 const operationTables = `
@@ -23,9 +23,14 @@ const operationTables = `
     board TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, PRIMARY KEY (board, id)
   ) WITHOUT ROWID;`;
 
+/** The revision that the list got by each. */
+const operationRevisions = `
+  ALTER TABLE table_operations ADD COLUMN revision INTEGER;
+  CREATE INDEX table_revisions ON table_operations (board, revision);`;
+
 export const tables: Subject = {
   name: 'tables',
-  tables: [storedTableTables + removedRecordTables + operationTables],
+  tables: [storedTableTables + removedRecordTables + operationTables, operationRevisions],
 
   handlers: (service) => {
     const { store } = service;
@@ -41,6 +46,9 @@ export const tables: Subject = {
       return known !== undefined;
     }
 
+    const older = (board: string, since: string | undefined): Older =>
+      since !== undefined && !knows(store, board, Number(since)) ? { isOlder: true } : {};
+
     const related = (board: string, table: Table) =>
       relatedTables(store, board, table, (source, id) => sharedTable(store, board, source, id)?.table);
 
@@ -49,7 +57,8 @@ export const tables: Subject = {
 
       on(tableRoutes.catalog, viewer, (who) => {
         const catalog = catalogOf(store, who);
-        return { ...catalog, others: othersThan(catalog.members, store) };
+        const others = othersThan(catalog.members, store);
+        return { ...catalog, others, ...older(who.board.id, who.query.since) };
       }),
 
       on(tableRoutes.open, assigned, (who) => {
@@ -66,6 +75,7 @@ export const tables: Subject = {
           relatedTables: query.relations === '0' ? {} : related(board.id, table),
           me: account.id,
           access: role,
+          ...older(board.id, query.since),
         };
       }),
 
@@ -78,7 +88,7 @@ export const tables: Subject = {
         store.write(() => {
           if (isDone(who.board.id, operationId, hash)) return;
           transact(service, who, transaction, body.length);
-          store.run('INSERT INTO table_operations VALUES (?, ?, ?)', who.board.id, operationId, hash);
+          keepOperation(store, who.board.id, operationId, hash);
         });
         const catalog = catalogOf(store, who);
         return { catalog, members: catalog.members, me: catalog.me, access: catalog.access };

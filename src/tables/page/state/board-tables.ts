@@ -34,9 +34,10 @@ export class BoardTables {
   }
 
   async refresh(): Promise<void> {
+    const { revision } = this.catalog;
     const catalog = await this.#ask('tables-list');
     if (catalog.me !== this.catalog.me) throw new Error('Account changed. Reopen the board before editing tables.');
-    this.#take(catalog);
+    this.#take(catalog, revision);
   }
 
   /** What a transaction left. The records are read anew. */
@@ -46,10 +47,14 @@ export class BoardTables {
     this.#states.clear();
   }
 
-  /** An answer that was long on its way may be older than what is known. */
-  #take(catalog: Catalog): void {
+  /**
+   * An answer that was long on its way may be older than what is known. One that is older than what was known when it was
+   * asked for isn't late: storage has gone back.
+   */
+  #take(catalog: Catalog, asked = 0): void {
     const { others, referenceSources, workPolicies, revision } = this.catalog;
-    if (catalog.revision >= revision) this.catalog = { others, referenceSources, workPolicies, ...catalog };
+    if (catalog.revision >= revision || catalog.revision < asked)
+      this.catalog = { others, referenceSources, workPolicies, ...catalog };
   }
 
   /**
@@ -66,8 +71,8 @@ export class BoardTables {
     this.#states.set(tableId, { state, listed });
     this.#makeRoom();
     const revision = this.catalog.tables.find(({ id }) => id === tableId)?.revision;
-    // Somebody else has been here. With a list as old as this no change would be taken any more.
-    if (revision !== undefined && revision < state.revision) await this.refresh();
+    // Somebody else has been here, or storage has gone back. With such a list no change would be taken any more.
+    if (revision !== undefined && revision !== state.revision) await this.refresh();
     return state;
   }
 
