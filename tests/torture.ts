@@ -76,6 +76,8 @@ export async function startRun(): Promise<Run> {
   const known = existsSync(boardFile);
   app.answerDialog([boardFile]);
   await app.page.keyboard.press(known ? 'Control+o' : 'Control+Shift+s');
+  // It asks if it was killed before the file had all.
+  if (known) app.answerBox('Open with them').catch(() => {});
   await app.page.waitForFunction(() => document.title === 'board.pelliton - Quillfen');
   await app.page.keyboard.press('Control+a');
   await app.page.keyboard.press('Delete');

@@ -25,7 +25,8 @@ export type BoardLoad = {
   /** It is saved where it came from, without a question. */
   hasPlace?: true;
   /** "local": opened as a copy of its own, so that nothing online is touched. */
-  recovery?: 'resume' | 'local' | 'completed' | 'server';
+  /** "newer": it has changes that its file lacks. */
+  recovery?: 'resume' | 'local' | 'completed' | 'server' | 'newer';
 } & (
   | { cloud?: false; boardId?: string }
   | { cloud: true; boardId: string; access: Access; liveCanvas?: true; canvasRevision?: number }
@@ -42,7 +43,9 @@ export type Saved =
   | { name: string; cloud: true; live?: true; opened?: BoardLoad };
 /** Drawings that follow each other: their place in the last autosave, or how many bytes of their text come along. */
 export type SentDrawings = { last: number } | { bytes: number };
-export type Autosaved = { path: string | null } | { cloud: true; name?: string; live?: true; viewer?: true };
+export type Autosaved =
+  /** `again`: the file lacks what only the recovery copy has so far, and may be written in so many milliseconds. */
+  { path: string | null; again?: number } | { cloud: true; name?: string; live?: true; viewer?: true };
 
 /** What the core tells the canvas to do. A name is that of a button. */
 export type Command =

@@ -94,7 +94,7 @@ export const boardBridge = {
   /** Has the core got all that there is to lose? Asked of team boards. */
   onHandedOver: question<undefined, boolean>('handed-over'),
   /** Told on every change of it, and after each board that the page has loaded. */
-  dirty: send<[unsaved: boolean]>('dirty'),
+  dirty: send<[unsaved: boolean | 'view']>('dirty'),
   /** Without paths, asks the user. Answers null when that is cancelled. */
   importFiles: request<[paths?: string[]], ImportResult | null>('import'),
   /** For what was dragged here from another program, such as a web page, and lies in no file yet. */

@@ -3,7 +3,8 @@
 //   - In the profile nobody else works with the files. There the version before last is kept as a spare; it
 //     gets a new end and takes its place again, and no medium is copied at all.
 //   - Elsewhere another program may still be reading the version before last. There the file system copies the
-//     last version, and the copy gets the new end.
+//     last version, and the copy gets the new end. Where it can't share the bytes, that takes its time, and who
+//     saves says how much may be copied for it.
 
 import {
   chmodSync,
@@ -112,15 +113,20 @@ export const withMoved = (archives: SavedArchive[], key: string, now: FileVersio
     ),
   }));
 
-/** Writes the board's next version under a temporary name, and answers its media. */
+/**
+ * Writes the board's next version under a temporary name, and answers its media. Answers nothing, and writes nothing, if
+ * all of them would have to be copied and are more than `most` bytes.
+ */
 export async function writeVersion(
   temporary: string,
   destination: string,
   needed: ReadonlyMap<string, Medium>,
   scene: PackedText,
   earlier: EarlierSaves,
-): Promise<SavedMedium[]> {
-  const base = reuse(temporary, destination, needed, earlier);
+  most: number,
+): Promise<SavedMedium[] | undefined> {
+  const base = reuse(temporary, destination, needed, earlier, most);
+  if (!base) return undefined;
   const file = openSync(temporary, base.length ? 'r+' : 'wx');
   try {
     const media = base.map((medium) => ({ ...medium, name: needed.get(keyOf(medium))!.name }));
@@ -155,7 +161,8 @@ function reuse(
   destination: string,
   needed: ReadonlyMap<string, Medium>,
   earlier: EarlierSaves,
-): SavedMedium[] {
+  most: number,
+): SavedMedium[] | undefined {
   const bases = earlier.archives.filter(({ media }) => media.length && media.every((each) => needed.has(keyOf(each))));
   const spare = spareFor(destination, earlier);
   const kept = bases.find((archive) => archive.path === spare && isUnchanged(archive, earlier));
@@ -165,15 +172,24 @@ function reuse(
     attempt(() => renameSync(kept.path, temporary));
     if (existsSync(temporary)) return kept.media;
   }
-  if (spare && ![...needed.values()].some(({ source }) => source === spare)) rmSync(spare, { force: true });
-  const last = bases.findLast((archive) => archive.path !== spare && isUnchanged(archive, earlier));
-  if (last) {
-    copyFileSync(last.path, temporary, constants.COPYFILE_FICLONE);
+  const others = bases.filter((archive) => archive.path !== spare && isUnchanged(archive, earlier)).reverse();
+  const copy = (archive: SavedArchive, mode = 0): SavedMedium[] => {
+    copyFileSync(archive.path, temporary, mode);
     // The copy is write-protected if that is.
     chmodSync(temporary, 0o600);
+    return archive.media;
+  };
+  for (const archive of others) {
+    attempt(() => copy(archive, constants.COPYFILE_FICLONE_FORCE));
+    if (existsSync(temporary)) return archive.media;
   }
-  return last?.media ?? [];
+  if (bytesOf(needed) > most) return undefined;
+  if (spare && ![...needed.values()].some(({ source }) => source === spare)) rmSync(spare, { force: true });
+  return others[0] ? copy(others[0]) : [];
 }
+
+export const bytesOf = (media: ReadonlyMap<string, Medium>): number =>
+  [...media.values()].reduce((sum, { size }) => sum + size, 0);
 
 /** Puts the finished version in its place. */
 export function keepVersion(temporary: string, destination: string, media: SavedMedium[], earlier: EarlierSaves): void {

@@ -3,7 +3,7 @@
 
 import { access, rm, writeFile } from 'node:fs/promises';
 import { inBackground } from './in-background.ts';
-import { autosaveFile, listRecoveries, unnamedFile } from './recovery-startup.ts';
+import { autosaveFile, listRecoveries, placedBehind, unnamedFile } from './recovery-startup.ts';
 import { queueWrite, writesDone } from './write-queue.ts';
 
 let isKept = false;
@@ -28,13 +28,13 @@ export async function requireKept(profile: string): Promise<void> {
 export const markUnnamed = (profile: string, isUnnamed: boolean, name = ''): Promise<void> =>
   (isUnnamed ? writeFile(unnamedFile(profile), name) : rm(unnamedFile(profile), { force: true })).catch(() => {});
 
-/** Is the board that saved itself last nowhere but among the recovery copies? */
+/** Is the board that saved itself last, or its last changes, nowhere but among the recovery copies? */
 export async function hasUnnamed(profile: string): Promise<boolean> {
   // Right after a start, the copy may still be on its way there.
   await writesDone();
   const isThere = await access(unnamedFile(profile)).then(
     () => true,
-    () => false,
+    async () => !!(await placedBehind(profile)),
   );
   return isThere && (await listRecoveries(profile)).length > 0;
 }

@@ -18,6 +18,9 @@ export type BoardPlace = {
 /** A board of the online service. `access` follows what the service says. */
 export type TeamBoard = { readonly id: string; readonly name: string; access: Access };
 
+/** "view": only how the user looks at it has changed. */
+export type News = 'view' | 'work';
+
 export type OpenBoard = {
   /** The scene file that it is saved to; null for an untitled board. */
   path: string | null;
@@ -28,8 +31,16 @@ export type OpenBoard = {
   place?: BoardPlace | undefined;
   /** How that file was when it was last read or written here. */
   file?: KnownFile | undefined;
+  /** When that file was last written or read, and how long it took, in milliseconds. */
+  copied?: { at: number; took: number } | undefined;
+  /** What that file lacks, because all of its media would have had to be copied again. */
+  behind?: News | undefined;
+  /** The last autosave is this board's. */
+  hasAutosave?: boolean;
+  /** It is about to go: whatever it costs, its file gets what it lacks. */
+  isLeaving?: boolean;
   /** The page's last word on unsaved changes. */
-  dirty: boolean;
+  dirty: News | false;
   /** False until the page shows it: what the page sends before that still belongs to the last board. */
   shown: boolean;
 };
@@ -44,7 +55,7 @@ export function switchBoard(path: string | null, known: Partial<OpenBoard> = {})
 
 /** A page tells this on every change of it, and calls each board that it has loaded clean. */
 export function heardDirty(dirty: unknown): void {
-  current.dirty = Boolean(dirty);
+  current.dirty = dirty === 'view' ? 'view' : dirty ? 'work' : false;
   // Until then the user may still be changing the last board.
   if (!dirty) current.shown = true;
 }

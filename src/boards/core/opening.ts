@@ -19,6 +19,7 @@ import { clearEarlierMedia } from './earlier-media.ts';
 import { inBackground } from './in-background.ts';
 import type { KnownFile } from './known-file.ts';
 import type { BoardLibrary } from './local-boards.ts';
+import { declineNewer } from './newer-copies.ts';
 import { type OpenBoard, openBoard, switchBoard } from './open-board.ts';
 import { type DrawingsText, listText } from './points-text.ts';
 import { autosaveFile, isReplaced, nameOfCopy, recoveryPath, unnamedFile, untitled } from './recovery-startup.ts';
@@ -93,10 +94,10 @@ export function boardOpener(options: OpeningOptions) {
     }
   }
 
-  /** An untitled board has no file but the autosave, which the next board will overwrite. */
+  /** An untitled board has no file but the autosave, which the next board will overwrite. Another's may be behind it. */
   async function preserveUntitled(): Promise<void> {
-    const { path, place } = openBoard();
-    if (path || place) return;
+    const { path, place, behind } = openBoard();
+    if (place || (path && behind !== 'work')) return;
     const copy = await inBackground([autosaveFile(profile)], 'preserveStartup', profile);
     if (!copy || copy === lastKept || !(await inBackground([], 'isThere', unnamedFile(profile)))) return;
     lastKept = copy;
@@ -138,16 +139,43 @@ export function boardOpener(options: OpeningOptions) {
   }
 
   /** Opens a scene file as the board's own, so that the next save goes there. */
-  async function openFile(path: string, name: string): Promise<BoardLoad> {
-    const { board, file } = await load(path, name);
-    switchBoard(path, { file });
-    return { ...board, hasPlace: true };
+  async function openFile(path: string, name: string, newer?: string): Promise<BoardLoad> {
+    const start = Date.now();
+    const { board, file } = await load(newer ?? path, name);
+    const copied = { at: Date.now(), took: Date.now() - start };
+    if (!newer) switchBoard(path, { file, copied });
+    else
+      switchBoard(path, {
+        file: await inBackground([path], 'knownFile', path),
+        copied,
+        behind: 'work',
+        hasAutosave: true,
+      });
+    return { ...board, hasPlace: true, ...(newer && { recovery: 'newer' }) };
+  }
+
+  /** Where to read a board from whose file may be behind: the user chooses. */
+  async function askForNewer(path: string, name: string): Promise<string | undefined> {
+    const id = await inBackground([path], 'newerCopy', profile, path).catch(() => undefined);
+    const copy = id && (await recoveryPath(profile, id).catch(() => undefined));
+    if (!copy) return undefined;
+    const { response } = await showDialog(canvas.window(), {
+      title: 'Open the last changes?',
+      message: `Quillfen ended before the last changes to “${name}” were in its file.`,
+      detail: 'They were kept apart, and stay among the recovered boards as well.',
+      buttons: ['Open without them', 'Open with them'],
+      defaultId: 1,
+      cancelId: 1,
+    });
+    if (response === 1) return copy;
+    await declineNewer(profile, path, id);
+    return undefined;
   }
 
   /** Opens a scene file as an unsaved board without one. */
   async function openCopy(path: string, name: string, dirty: boolean): Promise<BoardLoad> {
     const { board } = await load(path, name);
-    switchBoard(null, { dirty });
+    switchBoard(null, { dirty: dirty && 'work' });
     return board;
   }
 
@@ -157,12 +185,14 @@ export function boardOpener(options: OpeningOptions) {
     const [file] = (await chooseFiles(dialogs, { title: 'Open scene', filters })) ?? [];
     // The user may have gone on working beside the dialog.
     if (!file || !(await confirmDiscard())) return null;
+    const name = (await library.identify(file))?.name ?? basename(file);
+    const newer = await askForNewer(file, name);
     return replaceBoard(async () => {
       // An upload that was interrupted belongs to a team board, which a local save must not touch.
       if (file.toLowerCase().endsWith('.pending'))
         return { ...(await openCopy(file, basename(file), false)), recovery: 'local' };
       if (await isReplaced(profile, file)) return openCopy(file, 'Recovered scene', true);
-      return openFile(file, (await library.identify(file))?.name ?? basename(file));
+      return openFile(file, name, newer);
     });
   }
 
@@ -219,7 +249,9 @@ export function boardOpener(options: OpeningOptions) {
   async function openLocal(id: string): Promise<BoardLoad | false> {
     if (!(await confirmDiscard('Leave the hosted board first.'))) return false;
     const { name } = await library.read(id);
-    return replaceBoard(async () => ({ ...(await openFile(library.target(id), name)), cloud: false }));
+    const path = library.target(id);
+    const newer = await askForNewer(path, name);
+    return replaceBoard(async () => ({ ...(await openFile(path, name, newer)), cloud: false }));
   }
 
   /**
@@ -237,7 +269,7 @@ export function boardOpener(options: OpeningOptions) {
       }
       const { load, path = null, ...known } = found;
       const copyOf = load.recovery === 'local' ? load.name.replace(/ \([a-z ]+\)$/, '') : undefined;
-      switchBoard(path, { ...known, copyOf, dirty: load.recovery === 'resume' });
+      switchBoard(path, { ...known, copyOf, dirty: load.recovery === 'resume' && 'work' });
       tellKept();
       const hasPlace = path || known.place;
       canvas.sendCommand({ type: 'cloud-board', value: { ...load, ...(hasPlace && { hasPlace: true }) } });

@@ -4,7 +4,7 @@
 
 import { createHash } from 'node:crypto';
 import { closeSync, fstatSync, openSync } from 'node:fs';
-import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
 import { versionOf } from '../../core/file-version.ts';
@@ -16,6 +16,8 @@ import { ARCHIVE_LIMITS, archiveExtension, recoveryLabel } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
 import { listEntries, readText } from './archive-entries.ts';
 import { spareFile } from './archive-versions.ts';
+import type { KnownFile } from './known-file.ts';
+import { rememberNewer } from './newer-copies.ts';
 import { hashFile, preserveRecovery } from './recovery.ts';
 
 /** Which copy holds the last autosave that was kept: the hash of its bytes, and that of the board in it. */
@@ -27,18 +29,28 @@ export const autosaveFile = (profile: string): string => join(profile, 'recovery
 export const unnamedFile = (profile: string): string => join(profile, 'unnamed-board');
 
 /**
- * The board with a file that saved itself last: its name, and which version of the autosave its own file holds as well.
- * That needs no copy.
+ * The board that saved itself last, if it has a file: its name, that file as it is, and which version of the autosave it
+ * holds as well. That needs no copy.
  */
-type Placed = { name: string; saved?: string | undefined };
+export type Placed = { name: string; path?: string; file?: KnownFile | undefined };
+type Marked = Placed & { saved?: string | undefined };
 const placedFile = (profile: string): string => join(profile, 'autosaved-board.json');
 
 /** `isSaved`: the board's own file isn't behind. */
-export async function markPlaced(profile: string, name: string, isSaved: boolean): Promise<void> {
+export async function markPlaced(profile: string, board: Placed, isSaved: boolean): Promise<void> {
   const status = isSaved && (await stat(autosaveFile(profile)).catch(() => undefined));
-  const placed: Placed = { name, ...(status && { saved: versionOf(status) }) };
+  const marked: Marked = { ...board, ...(isSaved && { saved: status ? versionOf(status) : '' }) };
   // Without it, there may be a copy too many.
-  await writeMetadata(placedFile(profile), placed).catch(() => {});
+  await writeMetadata(placedFile(profile), marked).catch(() => {});
+}
+
+/** From now on the autosave is that of a board without a file. */
+export const markUnplaced = (profile: string): Promise<void> => rm(placedFile(profile), { force: true });
+
+/** The board that saved itself last, if its own file is behind. */
+export async function placedBehind(profile: string): Promise<Placed | undefined> {
+  const placed = (await metadata(placedFile(profile))) as Marked | null;
+  return placed && placed.saved === undefined ? placed : undefined;
 }
 
 export const recoveryFolder = (profile: string): string => join(profile, 'local-recoveries');
@@ -68,12 +80,19 @@ const exactly = { bigint: true } as const;
 
 /** Answers the path of the copy that holds the autosave, or null when there is nothing to keep. */
 export async function preserveStartup(profile: string): Promise<string | null> {
+  const copy = await preserveAutosave(profile);
+  const behind = copy ? await placedBehind(profile) : undefined;
+  if (copy && behind?.path) await rememberNewer(profile, behind.path, { id: basename(copy), file: behind.file });
+  return copy;
+}
+
+async function preserveAutosave(profile: string): Promise<string | null> {
   const autosave = autosaveFile(profile);
   const status = await stat(autosave, exactly).catch(() => undefined);
   // A damaged archive counts as full: there may be something in it.
   const content = status && (await contentOf(autosave).catch(() => undefined));
   if (!status || content === 'empty') return null;
-  const placed = (await metadata(placedFile(profile))) as Placed | null;
+  const placed = (await metadata(placedFile(profile))) as Marked | null;
   if (placed?.saved && placed.saved === versionOf(await stat(autosave))) return null;
   const markerFile = join(profile, 'startup-recovery.json');
   const marker = (await metadata(markerFile)) as Partial<Marker> | null;

@@ -10,7 +10,15 @@ import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
 import { mediumName } from './archive-file.ts';
-import { attempt, type EarlierSaves, keepVersion, type Medium, stillThere, writeVersion } from './archive-versions.ts';
+import {
+  attempt,
+  bytesOf,
+  type EarlierSaves,
+  keepVersion,
+  type Medium,
+  stillThere,
+  writeVersion,
+} from './archive-versions.ts';
 import { joinPacked, type PackedText, packText } from './packed-text.ts';
 
 type GetAsset = (id: string) => FileVersion | undefined;
@@ -28,6 +36,9 @@ type Steps = {
   before?(destination: string): Promise<unknown>;
   lost?(medium: FileVersion, now: FileVersion): void;
   after?(): void;
+  /** How many bytes of media may be copied again for it; otherwise it stays as it is, and `left` hears how many it takes. */
+  mayCopy?(destination: string): number;
+  left?(destination: string, bytes: number): void;
 };
 
 /**
@@ -50,33 +61,38 @@ export async function saveArchives(
   for (const destination of destinations) {
     await steps.before?.(destination);
     // Again if somebody writes over a medium meanwhile, but nobody's work waits for a film that is being rendered.
-    for (let tries = 0, isWhole = false; tries < 3 && !isWhole; tries++) {
+    let isWhole: boolean | undefined = false;
+    for (let tries = 0; tries < 3 && isWhole === false; tries++) {
       const media = neededMedia(originals, names, earlier, (medium, now) => {
         packed = undefined;
         steps.lost?.(medium, now);
       });
       packed ??= packScene(scene, drawings, (item) => names.get(keyOf(originals.get(item) ?? { path: '' })));
-      isWhole = await write(destination, media, packed, earlier).catch((error) => {
+      const most = steps.mayCopy?.(destination) ?? Number.POSITIVE_INFINITY;
+      isWhole = await write(destination, media, packed, earlier, most).catch((error) => {
         throw fileFailure(error, 'save this scene');
       });
+      if (isWhole === undefined) steps.left?.(destination, bytesOf(media));
     }
-    steps.after?.();
+    if (isWhole !== undefined) steps.after?.();
   }
 }
 
-/** Answers whether each medium is one version of its file, and no mixture. */
+/** Answers whether each medium is one version of its file, and no mixture; nothing if the file stays as it is. */
 async function write(
   path: string,
   media: Map<string, Medium>,
   scene: PackedText,
   earlier: EarlierSaves,
-): Promise<boolean> {
+  most: number,
+): Promise<boolean | undefined> {
   // The file behind a link is replaced, not the link.
   const destination = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? realpathSync(path) : path;
   const temporary = unfinishedName(destination);
   const mode = modeFor(destination);
   try {
-    const saved = await writeVersion(temporary, destination, media, scene, earlier);
+    const saved = await writeVersion(temporary, destination, media, scene, earlier, most);
+    if (!saved) return undefined;
     // Some file systems know no modes.
     attempt(() => chmodSync(temporary, mode));
     if (statSync(temporary).size > ARCHIVE_LIMITS.archive) throw tooLarge();

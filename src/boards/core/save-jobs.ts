@@ -11,6 +11,7 @@ import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { fateOf, type KnownFile, knownFile } from './known-file.ts';
 import { clearLeftovers, clearUnfinished, clearUnpacked } from './leftovers.ts';
+import { newerCopy } from './newer-copies.ts';
 import { openToSave } from './open-archive.ts';
 import { type PackedText, packText } from './packed-text.ts';
 import { type DrawingsText, drawingsText, readWithoutPoints, sizeOf } from './points-text.ts';
@@ -28,6 +29,8 @@ export type SaveJob = {
   earlier: EarlierSaves;
   cacheDir: string;
   own?: OwnFile | undefined;
+  /** How many bytes of media may be copied again for a destination, where that isn't any number. */
+  mayCopy?: Readonly<Record<string, number>> | undefined;
   /** The drawings if they stand apart: packed ones, and of those that follow the scene's own text how many bytes each. */
   drawings?: readonly (PackedDrawings | number)[];
 };
@@ -36,8 +39,11 @@ export type SaveJob = {
 export type SaveNews = { scene: BoardText } | { earlier: EarlierSaves } | { drawings: readonly PackedDrawings[] };
 
 export type SaveAnswer = {
-  /** What the last destination is now. */
+  /** What the last destination is now, and how long it took to write, in milliseconds. */
   file: KnownFile | undefined;
+  took: number;
+  /** Destinations that stay as they were, and how many bytes would have to be copied for them. */
+  left: Readonly<Record<string, number>>;
   /** Media that have another file now, or another version of it, by the key of what they had. */
   moved: Map<string, FileVersion>;
 };
@@ -64,7 +70,7 @@ export type BoardPart = FirstPart | DrawingsText;
 
 export const jobs = {
   async save(
-    { destinations, scene, assets, earlier, cacheDir, own, drawings = [] }: SaveJob,
+    { destinations, scene, assets, earlier, cacheDir, own, mayCopy = {}, drawings = [] }: SaveJob,
     tell?: (news: SaveNews) => void,
   ): Promise<SaveAnswer> {
     const records = new Map(assets.map((asset) => [asset.id, asset]));
@@ -73,13 +79,20 @@ export const jobs = {
     if (scene instanceof Uint8Array) tell?.({ scene });
     const needed = new Set(board.items.map(({ assetId = '' }) => keyOf(records.get(assetId) ?? { path: '' })));
     const moved = await rescueRemoved(needed, assets, earlier, cacheDir);
+    const left: Record<string, number> = {};
+    let began = 0;
     const steps = {
-      before: async (path: string) => path === own?.path && (await giveWay(own)),
+      before: async (path: string) => {
+        began = performance.now();
+        if (path === own?.path) await giveWay(own);
+      },
+      mayCopy: (path: string) => mayCopy[path] ?? Number.POSITIVE_INFINITY,
+      left: (path: string, bytes: number) => void (left[path] = bytes),
       lost: (medium: FileVersion, now: FileVersion) => moved.set(keyOf(medium), now),
       after: () => tell?.({ earlier }),
     };
     await saveArchives(destinations, board, (id) => records.get(id), earlier, steps, packed);
-    return { file: knownFile(destinations.at(-1)!), moved };
+    return { file: knownFile(destinations.at(-1)!), took: performance.now() - began, left, moved };
   },
   isThere: async (path: string): Promise<boolean> => !!fileStatus(path),
   /** Answers the text again, which its sender no longer has. */
@@ -107,6 +120,8 @@ export const jobs = {
   clearUnpacked,
   rescue,
   preserveStartup,
+  newerCopy,
+  knownFile: async (path: string): Promise<KnownFile | undefined> => knownFile(path),
   preserveRecovery,
   keepAs,
 };

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
-import { afterEach, beforeEach, test, vi } from 'vitest';
+import { basename, dirname, join } from 'node:path';
+import { afterEach, beforeEach, onTestFinished, test, vi } from 'vitest';
 import { board as boardOf, drawing } from '../../../tests/small-scene.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { heldFiles, releaseFiles } from '../../media/core/held-files.ts';
@@ -12,7 +12,7 @@ import type { Scene } from '../../model/scene.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import type { Command } from '../board-files.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
-import { keepAutosave } from './last-autosave.ts';
+import { hasUnnamed, keepAutosave } from './last-autosave.ts';
 import { boardLibrary } from './local-boards.ts';
 import { heardDirty, openBoard, switchBoard } from './open-board.ts';
 import { boardOpener } from './opening.ts';
@@ -134,8 +134,8 @@ test('a first save goes to My boards under the chosen name, and the next ones fo
   assert.deepEqual(saved, { path, name: 'Trip', homeSaved: true });
   assert.deepEqual(await saver.saveBoardOptions(), { needsName: false });
   assert.deepEqual(await saver.autosave(board('b')), { path });
-  // Nobody has changed the board: its file stays as it is.
-  assert.deepEqual([await recovery(), await read(path)], ['b', 'a']);
+  // Nobody has changed the board: nothing is written.
+  assert.deepEqual([(await readdir(profile)).includes('recovery.pelliton'), await read(path)], [false, 'a']);
   heardDirty(true);
   assert.deepEqual(await saver.autosave(board('b')), { path });
   assert.deepEqual([await recovery(), await read(path)], ['b', 'b']);
@@ -290,7 +290,7 @@ test('whatever takes the place of an untitled board, its last autosave is kept f
     heardDirty(false);
     await saver.autosave(board(`untitled ${i}`));
     assert.ok(await step());
-    assert.deepEqual([openBoard().path, openBoard().dirty], [path, dirty]);
+    assert.deepEqual([openBoard().path, !!openBoard().dirty], [path, dirty]);
     assert.equal((await listRecoveries(profile)).length, i + 1);
   }
   const names = (await readdir(join(profile, 'local-recoveries'))).map((name) =>
@@ -331,6 +331,8 @@ test('an autosave that could not be kept at the start is not replaced before it 
   const recoveries = join(profile, 'local-recoveries');
   // Like a full disk, this takes no new folder.
   await writeFile(recoveries, '');
+  switchBoard(null);
+  heardDirty(false);
   await keepAutosave(profile);
   await assert.rejects(saver.autosave(board('today')), /^Error: Could not keep a recovery copy\./);
   assert.equal(await read(join(profile, 'recovery.pelliton')), 'yesterday');
@@ -364,6 +366,89 @@ test('a saved board leaves no copy behind, and one whose file is behind a copy w
   await saver.autosave(board('d'));
   await keepAutosave(profile);
   assert.deepEqual((await copies()).sort(), ['Chairs', 'Untitled board']);
+});
+
+/** A board with a picture, in a file beside which nothing is kept. As after a long film, the last copy was slow. */
+async function saveElsewhere(): Promise<{ file: string; id: string }> {
+  const { id } = await picture('elsewhere');
+  const file = (chosen = join(await mkdtemp(join(tmpdir(), 'quillfen-')), 'Coast.pelliton'));
+  onTestFinished(() => rm(dirname(file), { recursive: true }));
+  await saver.save(boardWith(id), true);
+  openBoard().copied = { at: Date.now(), took: 60_000 };
+  return { file, id };
+}
+/** How many pictures a saved board has. */
+const count = async (file = join(profile, 'recovery.pelliton')) => (await pictures(file)).length;
+
+test('a file whose media would all be copied waits, until it is time or the board leaves', async () => {
+  const { file, id } = await saveElsewhere();
+  heardDirty('view');
+  assert.deepEqual(await saver.autosave(boardWith(id)), { path: file });
+  assert.equal((await readdir(profile)).includes('recovery.pelliton'), false);
+  heardDirty(true);
+  const { again } = Object(await saver.autosave(boardWith(id, id)));
+  assert.ok(again > 1_000_000 && again <= 1_200_000);
+  assert.deepEqual([await count(), await count(file)], [2, 1]);
+  // Once it is time, the page asks again.
+  heardDirty(false);
+  openBoard().copied!.at -= 1_200_000;
+  assert.deepEqual(await saver.autosave(boardWith(id, id)), { path: file });
+  assert.equal(await count(file), 2);
+  openBoard().copied = { at: Date.now(), took: 60_000 };
+  heardDirty(true);
+  await saver.autosave(boardWith(id));
+  heardDirty(false);
+  openBoard().isLeaving = true;
+  await saver.autosave(boardWith(id));
+  assert.deepEqual([await count(file), openBoard().behind], [1, undefined]);
+  await keepAutosave(profile);
+  assert.deepEqual(await listRecoveries(profile), []);
+});
+
+test('what a file lacks when the application dies is offered at the start and with the file', async () => {
+  const { file, id } = await saveElsewhere();
+  heardDirty(true);
+  await saver.autosave(boardWith(id, id));
+  /** The next start. */
+  const start = async () => {
+    switchBoard(null);
+    heardDirty(false);
+    await keepAutosave(profile);
+    return hasUnnamed(profile);
+  };
+  const open = async (button: number) => {
+    answer = button;
+    const opened = await openFile(file);
+    heardDirty(false);
+    const { items } = readBoard((opened!.scene as unknown as { bytes: BoardText }).bytes) as Scene;
+    return [items.length, opened?.recovery, openBoard().path === file];
+  };
+  assert.equal(await start(), true);
+  assert.match((await listRecoveries(profile))[0]?.name ?? '', /^Coast - recovered/);
+  assert.deepEqual(await open(1), [2, 'newer', true]);
+  // It dies again before anything was saved.
+  await start();
+  assert.deepEqual(await open(1), [2, 'newer', true]);
+  openBoard().isLeaving = true;
+  await saver.autosave(boardWith(id, id));
+  assert.equal(await start(), false);
+  assert.deepEqual(await open(1), [2, undefined, true]);
+  // Who wants the file as it is, isn't asked twice.
+  openBoard().copied = { at: Date.now(), took: 60_000 };
+  heardDirty(true);
+  await saver.autosave(boardWith(id));
+  await start();
+  assert.deepEqual(await open(0), [2, undefined, true]);
+  assert.deepEqual(await open(1), [2, undefined, true]);
+});
+
+test('a file that is left for another one gets what it lacks', async () => {
+  const { file, id } = await saveElsewhere();
+  heardDirty(true);
+  await saver.autosave(boardWith(id, id));
+  chosen = join(profile, 'next.pelliton');
+  await saver.save(boardWith(id, id, id), true);
+  assert.deepEqual([await count(file), await count(chosen), openBoard().behind], [3, 3, undefined]);
 });
 
 test('an interrupted upload opens as a copy, and a file that can not be read changes nothing', async () => {

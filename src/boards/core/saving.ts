@@ -19,12 +19,11 @@ import { type EarlierSaves, type SavedArchive, withMoved } from './archive-versi
 import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas.ts';
 import { inBackground } from './in-background.ts';
-import type { KnownFile } from './known-file.ts';
 import { markUnnamed, requireKept } from './last-autosave.ts';
 import type { BoardLibrary } from './local-boards.ts';
-import { type OpenBoard, openBoard } from './open-board.ts';
-import { autosaveFile, isReplaced, markPlaced, recoveryFolder } from './recovery-startup.ts';
-import type { OwnFile, PackedDrawings, SaveAnswer, SaveNews } from './save-jobs.ts';
+import { type News, type OpenBoard, openBoard } from './open-board.ts';
+import { autosaveFile, isReplaced, markPlaced, markUnplaced, recoveryFolder } from './recovery-startup.ts';
+import type { PackedDrawings, SaveAnswer, SaveJob, SaveNews } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
 type Account = { readonly canCreateBoards: boolean; readonly user: { id: string }; readonly team: { name: string } };
@@ -69,14 +68,12 @@ export function boardSaver(options: SavingOptions) {
     for (const medium of before) if (!kept.has(keyOf(medium))) void holdFile(medium);
   }
 
-  /** Writes the board to each file in turn, and answers what the last one is now. */
-  async function saveInBackground(
-    destinations: string | string[],
+  /** Writes the board to each file in turn. */
+  async function saveTo(
+    paths: string[],
     scene: Scene | BoardText,
-    own?: OwnFile,
-    drawings?: readonly (PackedDrawings | number)[],
-  ): Promise<KnownFile | undefined> {
-    const paths = [destinations].flat();
+    more: Pick<SaveJob, 'own' | 'drawings' | 'mayCopy'> = {},
+  ): Promise<SaveAnswer> {
     const assets = [...assetRecords()];
     const files = [...paths, ...assets.map(({ path }) => path)];
     let text = scene;
@@ -91,14 +88,14 @@ export function boardSaver(options: SavingOptions) {
       const reached = paths.filter((path) => !isOn(lost, path));
       const needed = files.filter((file) => !isOn(lost, file));
       const write = (): Promise<SaveAnswer> => {
-        const known = { scene: text, assets, earlier: found(lost), ...(drawings && { drawings }) };
-        return inBackground(needed, 'save', { destinations: reached, cacheDir, own, ...known }, hear);
+        const known = { scene: text, assets, earlier: found(lost) };
+        return inBackground(needed, 'save', { destinations: reached, cacheDir, ...known, ...more }, hear);
       };
       try {
         if (reached.length) {
-          const { file, moved } = await inTurn(write);
-          for (const [key, now] of moved) move(key, now);
-          if (reached.length === paths.length) return file;
+          const answer = await inTurn(write);
+          for (const [key, now] of answer.moved) move(key, now);
+          if (reached.length === paths.length) return answer;
         }
         throw notAnswering();
       } catch (error) {
@@ -161,8 +158,20 @@ export function boardSaver(options: SavingOptions) {
       throw new Error('Quillfen keeps its own copies in this file. Choose another name.');
     if (!(target === chosen || (await mayWrite(target)))) return null;
     // The page may have gone on beside the dialog, and only it can tell. A copy of a team board changes nothing for that.
-    if (!place) board.dirty = true;
-    return queueWrite(() => write(board, target, checked));
+    if (!place) board.dirty = 'work';
+    return queueWrite(async () => {
+      await leaveWhole(board, target, checked);
+      return write(board, target, checked);
+    });
+  }
+
+  /** The file that the user leaves for another one gets what it still lacks, or a recovery copy has it. */
+  async function leaveWhole(board: OpenBoard, target: string, scene: BoardText): Promise<void> {
+    const { path, file, behind } = board;
+    if (behind !== 'work' || !path || path === target) return;
+    await saveTo([path], scene.slice(), { own: { path, known: file } }).catch(() =>
+      inBackground([autosaveFile(profile)], 'preserveStartup', profile),
+    );
   }
 
   /** The file dialog asks before a file is replaced, but only for the name as it was typed. */
@@ -205,12 +214,14 @@ export function boardSaver(options: SavingOptions) {
       board.path === path
         ? { path, known: board.file, keepIn: recoveryFolder(profile), name: await nameOf(path) }
         : undefined;
-    const file = await saveInBackground(path, scene, own);
+    const { file, took } = await saveTo([path], scene, { own });
     const entry = enter ? await enter().catch((error) => dropNew(path, error)) : await library.refresh(path);
     const moved = !board.place && board.path !== null && board.path !== path;
     if (board.path !== path && isHosted()) await movedTo(path).catch(console.error);
-    Object.assign(board, { path, file });
+    Object.assign(board, { path, file, copied: { at: Date.now(), took }, behind: undefined });
     await markUnnamed(profile, false);
+    if (board.hasAutosave)
+      await markPlaced(profile, { name: entry?.name ?? basename(path, archiveExtension), path }, true);
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry), ...(moved && { moved }) };
   }
 
@@ -223,35 +234,60 @@ export function boardSaver(options: SavingOptions) {
     return last.name;
   }
 
+  /** Writes a board with a file to the recovery copy and then, as soon as that may be, to its file. */
+  async function saveOwn(
+    board: OpenBoard,
+    path: string,
+    news: News | false,
+    scene: BoardText,
+    drawings?: SaveJob['drawings'],
+  ): Promise<Autosaved> {
+    const autosave = autosaveFile(profile);
+    const { file } = board;
+    const isKept = await requireKept(profile).then(
+      () => true,
+      () => false,
+    );
+    const placed = { name: await nameOf(path), path, file };
+    if (isKept && news === 'work') {
+      // Until all is written, its own file is behind.
+      await markPlaced(profile, placed, false);
+      board.hasAutosave = true;
+    }
+    const isWork = news === 'work' || board.behind === 'work';
+    // Where the last autosave has to stay, this board is still safe in its own file.
+    const mayCopy = isKept
+      ? { [autosave]: news === 'work' ? Number.POSITIVE_INFINITY : 0, [path]: mayCopyNow(board, isWork) }
+      : undefined;
+    const places = isKept && news ? [autosave, path] : [path];
+    const saved = await saveTo(places, scene, { own: { path, known: file }, drawings, mayCopy });
+    const bytes = saved.left[path];
+    if (bytes === undefined)
+      Object.assign(board, { file: saved.file, copied: { at: Date.now(), took: saved.took }, behind: undefined });
+    else board.behind = isWork ? 'work' : 'view';
+    if (places.includes(autosave) && saved.left[autosave] === undefined) board.hasAutosave = true;
+    if (board.hasAutosave && board.behind !== 'work') await markPlaced(profile, placed, true);
+    return { path, ...(board.behind === 'work' && { again: Math.max(2000, dueIn(board, bytes)) }) };
+  }
+
   /** `sent` are the drawings if they stand apart from the scene. */
   async function autosave(scene: Promise<BoardText>, sent?: readonly SentDrawings[]): Promise<Autosaved> {
     const board = shownBoard();
-    // A board that was only looked at goes into the recovery copy, but its file stays as it is.
     const { dirty, place } = board;
     if (dirty) void markUnnamed(profile, !board.path && !place, board.copyOf);
     if (place) return inPlace(board, scene, (text) => place.autosave(text));
     return queueWrite(async () => {
       const text = await scene;
       requireStillOpen(board);
-      const { path, file } = board;
+      const { path } = board;
+      // Nobody has changed it since it was read or written.
+      if (path && !dirty && !board.behind) return { path };
       const drawings = sent?.map((part) => ('bytes' in part ? part.bytes : lastDrawings[part.last]!));
-      const kept = requireKept(profile);
-      const isKept = await kept.then(
-        () => true,
-        () => false,
-      );
-      const name = path && isKept && (await nameOf(path));
-      // Until all is written, its own file is behind.
-      if (name) await markPlaced(profile, name, false);
-      if (path && dirty) {
-        // Where the last autosave has to stay, this board is still safe in its own file.
-        const places = isKept ? [autosaveFile(profile), path] : [path];
-        board.file = await saveInBackground(places, text, { path, known: file }, drawings);
-      } else {
-        await kept;
-        await saveInBackground(autosaveFile(profile), text, undefined, drawings);
-      }
-      if (name) await markPlaced(profile, name, true);
+      if (path) return saveOwn(board, path, dirty, text, drawings);
+      await requireKept(profile);
+      await markUnplaced(profile);
+      board.hasAutosave = true;
+      await saveTo([autosaveFile(profile)], text, { drawings });
       return { path };
     });
   }
@@ -269,7 +305,8 @@ export function boardSaver(options: SavingOptions) {
   }
 
   return {
-    saveInBackground,
+    saveInBackground: async (destination: string, scene: Scene | BoardText): Promise<void> =>
+      void (await saveTo([destination], scene)),
     rescue: rescueAsset,
     takeNew,
     save,
@@ -282,6 +319,19 @@ export function boardSaver(options: SavingOptions) {
     },
   };
 }
+
+// A file whose disk shares no bytes is copied whole for every change. The recovery copy is written at once, so that may
+// wait: a second for each ten megabytes, and twenty times as long as the last one took.
+
+function mayCopyNow({ isLeaving, copied }: OpenBoard, isWork: boolean): number {
+  if (isLeaving) return Number.POSITIVE_INFINITY;
+  if (!isWork) return 0;
+  const since = copied ? Date.now() - copied.at : Number.POSITIVE_INFINITY;
+  return copied && since < 20 * copied.took ? 0 : since * 10_000;
+}
+
+const dueIn = ({ copied }: OpenBoard, bytes = 0): number =>
+  copied ? copied.at + Math.max(20 * copied.took, bytes / 10_000) - Date.now() : 0;
 
 /** Without its entry Home would never list it, and the next save would find it named. */
 async function dropNew(path: string, error: unknown): Promise<never> {

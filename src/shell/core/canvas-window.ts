@@ -2,7 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Canvas } from '../../boards/core/canvas.ts';
-import { openBoard, switchBoard } from '../../boards/core/open-board.ts';
+import { type OpenBoard, openBoard, switchBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { answer, askPage } from '../../core/answers.ts';
@@ -29,20 +29,27 @@ export function canvasWindow(
 
   async function saveAll(): Promise<boolean> {
     const board = openBoard();
-    const saved = await askPage(window(), boardBridge.onSaveAll, undefined);
-    // Set now: what the user does while the queue runs is unsaved again.
-    if (saved) board.dirty = false;
-    await writesDone();
-    return saved && !board.dirty;
+    board.isLeaving = true;
+    try {
+      const saved = await askPage(window(), boardBridge.onSaveAll, undefined);
+      // Set now: what the user does while the queue runs is unsaved again.
+      if (saved) board.dirty = false;
+      await writesDone();
+      // A save that was on its way already has left the file behind.
+      if (saved && board.behind) await askPage(window(), boardBridge.onSaveAll, undefined);
+      return saved && isSaved(board);
+    } finally {
+      board.isLeaving = false;
+    }
   }
 
   async function confirmDiscard(): Promise<boolean> {
-    const { dirty, place } = openBoard();
-    if (!dirty) return true;
+    const { dirty, behind, place } = openBoard();
+    if (!dirty && !behind) return true;
     const saved = saveAll().catch(() => false);
     // A network that doesn't answer would take minutes to fail, and nothing is lost by going on.
     if (await (place?.isKept ? Promise.race([saved, wait(longestSync, false)]) : saved)) return true;
-    if (!openBoard().dirty || (await isKept())) return true;
+    if (isSaved(openBoard()) || (await isKept())) return true;
     isClosing = false;
     const { response } = await showDialog(host.focused() ?? current, {
       title: 'Unsaved scene',
@@ -99,8 +106,8 @@ export function canvasWindow(
     },
     async leave() {
       isClosing = true;
-      const { dirty, place } = openBoard();
-      if (!dirty) return;
+      const { dirty, behind, place } = openBoard();
+      if (!dirty && !behind) return;
       await Promise.race([saveAll(), wait(longestSync)]).catch(() => {});
       // What the service doesn't answer goes with the next start.
       await place?.isKept?.();
@@ -110,6 +117,9 @@ export function canvasWindow(
     create,
   };
 }
+
+/** Nobody misses how he has looked at it last. */
+const isSaved = ({ dirty, behind }: OpenBoard): boolean => !dirty && behind !== 'work';
 
 /** In milliseconds. */
 const longestSync = 4000;

@@ -36,7 +36,7 @@ export function answerUpdateRequests(parts: Parts): void {
       isCalling,
       isHosting,
       isSyncing,
-      isDirty: () => openBoard().dirty,
+      isDirty: () => !!openBoard().dirty,
       writesDone,
       cache: join(profile, 'team-board-cache'),
     }),
@@ -47,7 +47,11 @@ export function answerUpdateRequests(parts: Parts): void {
       if (!(await canvas.saveAll())) throw new Error('Board is not saved.');
     },
     allowEnd: canvas.allowClose,
-    quit: () => host.quit(),
+    async quit() {
+      // The board's file may be behind its recovery copy.
+      await canvas.leave();
+      await host.quit();
+    },
   });
   answerWindow(boardBridge.updates, (window, action) => {
     const isHome = window === account.getWindow();

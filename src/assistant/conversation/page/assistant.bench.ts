@@ -83,6 +83,24 @@ const spent = await effort(page, async () => {
 report('a letter while 100 kB of a reply come in, as many times as without', middle(meanwhile) / alone, 4, '×');
 report('work for the whole reply, letters included', spent, 4000, ' ms');
 
+/** The work for a reply that comes in so slowly that each piece could have a frame of its own. */
+async function slowReply(id: string, piece: string): Promise<number> {
+  const empty: Message = { id, requestId: 'u124', role: 'assistant', text: '' };
+  core.publish('mara', 'session', { session: conversationOf('long', [empty]) });
+  await page.waitForSelector(`#m-${id}`, { state: 'attached' });
+  const slow = piece.repeat(1000).slice(0, 40_000);
+  return effort(page, async () => {
+    for (let at = 0; at < slow.length; at += 40) {
+      core.publish('mara', 'delta', { id: 'long', messageId: id, at, delta: slow.slice(at, at + 40) });
+      await page.waitForTimeout(16);
+    }
+  });
+}
+const sentence = 'The table lamp keeps the light low, so the round back throws one soft shadow. ';
+const inParagraphs = await slowReply('paragraphs', `${sentence.repeat(4)}\n\n`);
+const inOne = await slowReply('one', sentence);
+report('work for a reply of 40 kB without paragraphs / with them', inOne / inParagraphs, 3);
+
 core.publish('mara', 'busy', { id: 'long', busy: false });
 // Else its caret blinks.
 await page.locator('#prompt').blur();

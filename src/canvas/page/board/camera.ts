@@ -5,7 +5,7 @@
 import type { Camera, Point, Rect } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { paneCamera, zoomedAbout } from '../../zooming.ts';
-import { markLocal } from './edits.ts';
+import { markView } from './edits.ts';
 import { scene } from './scene.ts';
 import { assetFocus, reviewId, setAssetFocus } from './shown.ts';
 
@@ -93,5 +93,5 @@ export const centerPoint = (): Point => toWorld(middle());
 export function zoomAt(factor: number, about: Point = middle()): void {
   if (factor < 1 && assetFocus && !reviewId) setAssetFocus(undefined);
   moveCamera(zoomedAbout(camera(), factor, about));
-  if (!reviewId) markLocal();
+  if (!reviewId) markView();
 }

@@ -36,6 +36,9 @@ export let dirty = false;
 /** Is any of it the user's own doing? The rest is saved without a word. */
 export let hasUnsavedWork = false;
 
+/** Has more changed than how the board is looked at? */
+export let hasNews = false;
+
 /** Records came, went or changed. Views write what differs between the two moments. */
 export const boardChanged = announcement<BoardChange>();
 /** There is something to save. */
@@ -109,7 +112,8 @@ function commit(mine: Open, isSeen?: boolean): void {
     markChanged();
   } else if (!sameLocal(mine.local, is)) {
     dropFuture();
-    markLocal();
+    // What only this computer keeps: a team board has none of it.
+    if (!sceneAccess) markChanged();
   }
 }
 
@@ -169,9 +173,13 @@ export function markChanged(): void {
   markUnsaved();
 }
 
-/** The same for what only this computer keeps: the camera, players, a page of a PDF. A team board has none of it. */
-export function markLocal(): void {
-  if (!sceneAccess) markChanged();
+/** The same for how the board is looked at: the camera, players, a page of a PDF. A team board has none of it. */
+export function markView(): void {
+  if (sceneAccess) return;
+  revision++;
+  hasUnsavedWork = true;
+  dirty = true;
+  boardMarked.tell();
 }
 
 /** The board is as it was when it was last saved, but has to be saved again. */
@@ -180,7 +188,7 @@ export function markUnsaved(): void {
   mark();
 }
 
-/** To be saved, though the user hasn't done anything: a poster has come, or what others did on a board that is shared. */
+/** To be saved, though the user hasn't done anything: others have, on a board that is shared. */
 export function markQuietly(): void {
   revision++;
   mark();
@@ -188,6 +196,7 @@ export function markQuietly(): void {
 
 function mark(): void {
   dirty = true;
+  hasNews = true;
   boardMarked.tell();
 }
 
@@ -196,6 +205,7 @@ export function markSaved(saved = revision): boolean {
   if (saved !== revision) return false;
   dirty = false;
   hasUnsavedWork = false;
+  hasNews = false;
   boardClean.tell();
   return true;
 }

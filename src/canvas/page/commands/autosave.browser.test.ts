@@ -19,7 +19,7 @@ const canvas = await openBoard({
 const { page } = canvas;
 
 declare const sent: string[];
-declare const heard: boolean[];
+declare const heard: (boolean | 'view')[];
 declare let settle: (result: Result<unknown>) => void;
 declare let bring: ((result: Result<unknown>) => void) | undefined;
 
@@ -32,7 +32,7 @@ await prepare(page, () => {
       sent.push([notation.text({ ...scene, annotations: [] }), ...scene.annotations.map(({ text }) => text)].join(' '));
       return new Promise((resolve) => Object.assign(globalThis, { settle: resolve }));
     },
-    dirty: (unsaved: boolean) => void heard.push(unsaved),
+    dirty: (unsaved: boolean | 'view') => void heard.push(unsaved),
     nextDrawings: () => new Promise((resolve) => Object.assign(globalThis, { bring: resolve })),
   };
   const bridge = new Proxy(last, { get: (target, name) => Reflect.get(name in saving ? saving : target, name) });
@@ -161,8 +161,32 @@ test('a board whose view was fitted is saved with it, although nothing else has 
   await page.keyboard.press('f');
   await pass(2);
   await saves('a0 b200');
+  await canvas.drag('a', 10, 0);
   await answer();
-  await expect.poll(() => page.evaluate(() => heard)).toEqual([true, false]);
+  await pass(2);
+  await saves('b200 a10');
+  await answer();
+  await expect.poll(() => page.evaluate(() => heard)).toEqual(['view', true, false]);
+});
+
+test('a file that is behind is written once it is time, and nothing that is new waits for that', async () => {
+  await canvas.drag('a', 10, 0);
+  await pass(2);
+  await saves('b200 a10');
+  await page.evaluate(() => settle({ ok: true, value: { path: 'a', again: 100_000 } }));
+  await expect.poll(async () => (await tab())[0]).toBe(' •');
+  await canvas.drag('a', 10, 0);
+  await pass(2);
+  await saves('b200 a20');
+  await page.evaluate(() => settle({ ok: true, value: { path: 'a', again: 100_000 } }));
+  await expect.poll(() => page.evaluate(() => heard)).toEqual([true, false, true, false]);
+  await pass(90);
+  await saves();
+  await pass(11);
+  await saves('b200 a20');
+  await answer();
+  await pass(200);
+  await saves();
 });
 
 test('a board that was only looked at may stay as it is on disk', async () => {

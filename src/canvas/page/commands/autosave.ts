@@ -9,7 +9,17 @@ import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { opening, sceneAccess, uploads } from '../board/access.ts';
 import { cameraToKeep } from '../board/camera.ts';
-import { beforeComparing, boardClean, boardMarked, dirty, markSaved, now, revision, saveSoon } from '../board/edits.ts';
+import {
+  beforeComparing,
+  boardClean,
+  boardMarked,
+  dirty,
+  hasNews,
+  markSaved,
+  now,
+  revision,
+  saveSoon,
+} from '../board/edits.ts';
 import { boardLeaves, isAwaited, scene, thisBoard } from '../board/scene.ts';
 import { typing } from '../text/typing.ts';
 
@@ -20,8 +30,10 @@ let timer = 0;
 let flight: Promise<void> | undefined;
 /** How many saves in a row have failed. */
 let failures = 0;
-/** The timer is there to try again, and may wait for minutes. */
+/** The timer is there to try again, or for a file that is behind, and may wait for minutes. */
 let isRetry = false;
+/** What the core has been told of changes since all was saved. */
+let told: boolean | 'view' = false;
 let isReported = false;
 
 /** Why the last save failed, until one succeeds. */
@@ -41,12 +53,11 @@ function setProblem(sentence?: string): void {
 export function installAutosave(): void {
   // The core ignores what a page sends of a board until it has heard this.
   board.dirty(false);
-  let told = false;
-  const tell = (): void => {
-    if (!told) board.dirty((told = true));
+  const tell = (news: true | 'view'): void => {
+    if (told !== true && told !== news) board.dirty((told = news));
   };
   boardMarked.hear(() => {
-    tell();
+    tell(hasNews || 'view');
     // Even if the board's own file can't be written, what is new can still go into the recovery copy.
     if (isRetry && !sceneAccess) cancelAutosave();
     scheduleAutosave();
@@ -61,8 +72,7 @@ export function installAutosave(): void {
   saveSoon.hear(() => {
     // A team board has nobody's view.
     if (sceneAccess) return;
-    // The core leaves the file of a board alone that was only looked at.
-    tell();
+    tell('view');
     scheduleAutosave();
   });
   boardLeaves.hear(() => {
@@ -129,11 +139,15 @@ async function saveAutomatic(): Promise<void> {
   }
   const isHere = thisBoard();
   const saving = revision;
+  let again: number | undefined;
   try {
     const text = await newText();
     if (!isHere()) return;
-    await call(board.autosave(text.scene, text.drawings));
-    written = text.stretches ?? [];
+    // What hasn't changed, the core may not even read.
+    const isNew = !!told;
+    const saved = await call(board.autosave(text.scene, text.drawings));
+    written = (isNew && text.stretches) || [];
+    again = 'again' in saved ? saved.again : undefined;
   } catch (error) {
     written = [];
     // An unchanged board may well come from a disk that can't be written.
@@ -147,7 +161,10 @@ async function saveAutomatic(): Promise<void> {
   }
   if (!isHere()) return;
   setProblem();
-  if (!markSaved(saving)) scheduleAutosave();
+  if (!markSaved(saving)) return scheduleAutosave();
+  if (!again) return;
+  isRetry = !timer;
+  scheduleAutosave(again);
 }
 
 /** The drawings of the last autosave, which the core still has. */

@@ -6,7 +6,7 @@ import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { opening, setOpening } from '../board/access.ts';
 import { markChanged } from '../board/edits.ts';
-import { emptyScene } from '../board/scene.ts';
+import { emptyScene, hasPlace } from '../board/scene.ts';
 import { scheduleAutosave } from './autosave.ts';
 import { loaded, loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
@@ -29,7 +29,9 @@ export const openScene = oneAtATime(async () => {
   loadScene(opened);
   await loaded();
   if (!opening) arrived('Scene opened.');
-  scheduleAutosave();
+  if (opened.recovery === 'newer') markChanged();
+  // What lies in its own file already gets its recovery copy with the first change.
+  else if (!hasPlace) scheduleAutosave();
 });
 
 export const newScene = oneAtATime(async () => {
@@ -67,7 +69,7 @@ function obey(command: Command): unknown {
 function takeBoard(opened: BoardLoad): void {
   requireFree('team');
   loadScene(opened);
-  if (opened.recovery === 'resume') markChanged();
+  if (opened.recovery === 'resume' || opened.recovery === 'newer') markChanged();
   arrived(welcome(opened));
 }
 

@@ -1,7 +1,7 @@
 // Dragging the board itself: the middle button, or the left one while Space is held. It needs no right to edit.
 
 import { applyCamera, camera, moveCamera } from '../board/camera.ts';
-import { markLocal } from '../board/edits.ts';
+import { markView } from '../board/edits.ts';
 import { reviewId } from '../board/shown.ts';
 import { spaceDown } from '../board/tool.ts';
 import type { Gesture, Start } from './gesture.ts';
@@ -21,6 +21,6 @@ export function panFrom({ event, screen }: Press): Gesture {
       moveCamera({ x: x + to.screen.x - last.x, y: y + to.screen.y - last.y, z });
       last = to.screen;
     },
-    end: () => (reviewId ? applyCamera() : markLocal()),
+    end: () => (reviewId ? applyCamera() : markView()),
   };
 }

@@ -106,7 +106,7 @@ test('a video gets its poster once, even if the first try fails, and an undo lea
   expect((await board.scene()).items[0]).toMatchObject({ x: 300, thumbnailVersion: 2 });
 });
 
-test('a poster is saved without a word, and who merely looks at a team board has nothing to save or to tell', async () => {
+test('a poster alone is nothing to save, nor is there anything for who merely looks at a team board', async () => {
   await page.evaluate(() =>
     boardScene.boardLoaded.hear(() => void Object.assign(globalThis, { opened: boardEdits.now() })),
   );
@@ -120,7 +120,7 @@ test('a poster is saved without a word, and who merely looks at a team board has
     return [opened, await state()];
   };
   expect(await afterLook()).toEqual([
-    [true, false, true],
+    [false, false, true],
     [true, true, true],
   ]);
   const nothing = [false, false, false];

@@ -6,7 +6,7 @@ import type { Medium } from '../../../media/page/resource-manager.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
-import { markLocal } from '../board/edits.ts';
+import { markView } from '../board/edits.ts';
 import { renderAnnotations } from '../view/drawings.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
@@ -173,7 +173,7 @@ class BoardPdf implements Medium, Face {
     if (page === this.item.page) return;
     this.item.page = page;
     this.#showPlace();
-    markLocal();
+    markView();
     if (this.#size) void this.renderPdf();
   }
 

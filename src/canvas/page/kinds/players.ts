@@ -2,7 +2,7 @@
 // but is never undone.
 
 import type { Item, Playback } from '../../../model/scene.ts';
-import { beforeComparing, markLocal } from '../board/edits.ts';
+import { beforeComparing, markView } from '../board/edits.ts';
 
 /** A board video. It remembers how loud it was before it was muted. */
 export type Player = HTMLVideoElement & { unmutedVolume?: number };
@@ -41,5 +41,5 @@ function capture(player: Player, item: Item): boolean {
 export function playbackChanged(): void {
   let hasChanged = false;
   for (const [player, item] of players) hasChanged = capture(player, item) || hasChanged;
-  if (hasChanged) markLocal();
+  if (hasChanged) markView();
 }

@@ -2,7 +2,7 @@
 
 import type { Item } from '../../../model/scene.ts';
 import { sceneAccess } from '../board/access.ts';
-import { complete, markQuietly } from '../board/edits.ts';
+import { complete } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 
 /** Of the thumbnail maker: older posters are made again. */
@@ -19,7 +19,6 @@ export const hasPoster = (item: Item): boolean =>
 export function keepPoster(item: Item, thumbnail: string): void {
   if (!scene.items.includes(item)) return;
   made.set(item, thumbnail);
-  // Everybody on a team board makes their own, so there is nothing to save or to tell.
+  // Everybody on a team board makes their own, so there is nothing to tell. Nor is there anything to save for it alone.
   complete(item, sceneAccess ? { thumbnail } : { thumbnail, thumbnailVersion: posterVersion });
-  if (!sceneAccess) markQuietly();
 }

@@ -8,10 +8,17 @@ export type RichText = HTMLElement & { drawn?: { text: string; isComing: boolean
 /** So many blocks stand together: while more comes in, the browser passes over all that is whole. */
 const together = 24;
 
+/**
+ * A block that still grows is written again when it is longer by such a part. So a reply without paragraphs costs as much
+ * for each letter as any other, however long it gets.
+ */
+const pace = 50;
+
 export function drawText(element: RichText, text: string, isComing = false): void {
   const { drawn } = element;
   const before = drawn?.blocks ?? [];
   const isMore = drawn?.isComing && isComing && text.startsWith(drawn.text);
+  if (isMore && text.length - drawn.text.length < (drawn.text.length - (before.at(-1)?.start ?? 0)) / pace) return;
   const blocks = isMore ? blocksAfter(before, text) : blocksOf(text, isComing);
   for (const [at, block] of blocks.entries()) {
     const known = before[at];
