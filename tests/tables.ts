@@ -7,6 +7,7 @@
 //   expect((await tables.rows())[0]).toEqual({ Name: 'Stair', Takes: 9 });
 
 import type { Locator, Page } from 'playwright-core';
+import type { Scene } from '../src/model/scene.ts';
 import type { LocalTables } from '../src/tables/changes/local-tables.ts';
 import type { Table, Value } from '../src/tables/table.ts';
 import { type BoardPage, openBoard, openUncheckedBoard } from './board.ts';
@@ -16,6 +17,8 @@ declare const tableState: typeof import('../src/tables/page/state/tables.ts');
 export class TablesPage {
   readonly board: BoardPage;
   readonly page: Page;
+  /** What else lies on the board that `show` puts on the page. */
+  around: Partial<Scene> = {};
 
   constructor(board: BoardPage) {
     this.board = board;
@@ -27,7 +30,7 @@ export class TablesPage {
     const id = `local-${crypto.randomUUID()}`;
     const entries = tables.map((table) => ({ table: { sections: [], savedViews: [], ...table }, revision: 0 }));
     const localTables = { version: 1, id, revision: 0, tables: entries, receipts: [], trash: {} };
-    await this.board.show({ colorLibraryId: crypto.randomUUID(), localTables });
+    await this.board.show({ ...this.around, colorLibraryId: crypto.randomUUID(), localTables });
     // The tab comes with the title bar.
     await this.page.mouse.move(600, 1);
     await this.page.click('#organize-tab');

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { fitted, focusedOn, paneCamera, zoomedAbout } from './zooming.ts';
+import { fitted, focusedOn, paneCamera, windowCamera, zoomedAbout } from './zooming.ts';
 
 const window = { w: 1360, h: 900, top: 0 };
 
@@ -38,6 +38,10 @@ test('a focused asset fills the window, a tiny one at most twelve times its size
   assert.equal(focusedOn({ x: 0, y: 0, w: 2, h: 2 }, window).z, 12);
 });
 
-test('a pane beside a table shows in its middle what the window has in its middle', () => {
-  assert.deepEqual(paneCamera({ x: 10, y: 20, z: 3 }, 500, 900, 1360, 900), { x: -420, y: 20, z: 3 });
+test('a pane beside a table shows what the window shows, with the same in the middle', () => {
+  const pane = { w: 500, h: 700 };
+  const beside = paneCamera({ x: 10, y: 20, z: 3 }, pane, { w: 1000, h: 900 });
+  assert.deepEqual(beside, { x: 5, y: 135, z: 1.5 });
+  assert.deepEqual(windowCamera(beside, pane, { w: 1000, h: 900 }), { x: 10, y: 20, z: 3 });
+  assert.ok(paneCamera({ x: 10, y: 20, z: 3 }, { w: 0, h: 0 }, pane).z > 0);
 });

@@ -51,17 +51,28 @@ export function focusedOn(asset: Readonly<Rect>, viewport: Readonly<Size>): Came
 }
 
 /**
- * The camera of the narrower pane that the board has beside a table: what the window would show in its middle
- * is in the pane's middle.
+ * The camera of the narrower pane that the board has beside a table: it shows what the window would show, with the
+ * same in the middle.
  */
-export const paneCamera = (
-  camera: Readonly<Camera>,
-  viewportWidth: number,
-  viewportHeight: number,
-  innerWidth: number,
-  innerHeight: number,
-): Camera => ({
-  x: camera.x + (viewportWidth - innerWidth) / 2,
-  y: camera.y + (viewportHeight - innerHeight) / 2,
-  z: camera.z,
-});
+export function paneCamera({ x, y, z }: Readonly<Camera>, pane: Readonly<Size>, window: Readonly<Size>): Camera {
+  const scale = paneScale(pane, window);
+  return {
+    x: (x - window.w / 2) * scale + pane.w / 2,
+    y: (y - window.h / 2) * scale + pane.h / 2,
+    z: z * scale,
+  };
+}
+
+/** The window's camera, by that of the pane. */
+export function windowCamera({ x, y, z }: Readonly<Camera>, pane: Readonly<Size>, window: Readonly<Size>): Camera {
+  const scale = paneScale(pane, window);
+  return {
+    x: (x - pane.w / 2) / scale + window.w / 2,
+    y: (y - pane.h / 2) / scale + window.h / 2,
+    z: z / scale,
+  };
+}
+
+/** While it opens, the pane has hardly any width. */
+const paneScale = (pane: Readonly<Size>, window: Readonly<Size>): number =>
+  clamp(Math.min(pane.w / window.w, pane.h / window.h), 0.05, 1);

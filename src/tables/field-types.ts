@@ -99,6 +99,8 @@ export const linkReadingTypes = typesWith(({ settings }) => settings?.includes('
 export const optionTypes = typesHolding('choice', 'choices');
 /** Each of their values makes a lane of cards. */
 export const laneTypes = typesHolding('choice', 'person');
+/** They hold numbers, or may come to some. */
+export const numericTypes = typesHolding('number', 'seconds', 'result');
 /** They say when a record takes place. */
 export const scheduleTypes = typesHolding('day', 'days', 'moment', 'moments');
 export const endTypes = typesHolding('day', 'moment');

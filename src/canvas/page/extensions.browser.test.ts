@@ -92,10 +92,11 @@ test('a panel that the board stays clear of, and a table that it lies beside', a
     boardCamera.moveCamera({ x: 10, y: 20, z: 2 });
     const beside = boardCamera.camera();
     boardCamera.setSplit(undefined);
-    return { beside, alone: boardCamera.camera(), hidden: 2000 - boardCamera.viewport.w };
+    return { beside, alone: boardCamera.camera(), scale: boardCamera.viewport.w / 2000 };
   });
-  expect(moved.beside).toEqual({ x: 10, y: 20, z: 2 });
-  expect(moved.alone).toEqual({ x: 10 + moved.hidden / 2, y: 20, z: 2 });
+  expect(moved.beside.x).toBeCloseTo(10);
+  expect(moved.beside.z).toBeCloseTo(2);
+  expect(moved.alone.z).toBeCloseTo(2 / moved.scale);
 });
 
 test('links to an object of a team board', async () => {

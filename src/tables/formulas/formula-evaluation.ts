@@ -4,10 +4,11 @@
 
 import type { Value } from '../table.ts';
 import { dateOnly, day, instantText, timeOf } from '../values/dates.ts';
-import { flattened, isList, plainValue, readNumber } from '../values/values.ts';
+import { flattened, isList, readNumber, readText, withoutNoise } from '../values/values.ts';
 import { type Formula, nestedTooDeep, parseFormula, type Term } from './formula.ts';
 
-type Lookup = (field: string) => Value;
+/** What a formula reads: the record's fields by their names, and the clocks of the table's zone. */
+type Reads = { readonly lookup: (field: string) => Value; readonly zone: string | undefined };
 
 /** Failures of the calculation as a whole. IFERROR passes them on: no other value would be right. */
 export const wholeFailures = {
@@ -16,41 +17,41 @@ export const wholeFailures = {
   nesting: nestedTooDeep,
 };
 
-export function evaluateFormula(formula: string | Formula, lookup: Lookup): Value {
+export function evaluateFormula(formula: string | Formula, lookup: Reads['lookup'], zone?: string): Value {
   const { ast } = typeof formula === 'string' ? parseFormula(formula) : formula;
-  const result = evaluate(ast, lookup);
+  const result = evaluate(ast, { lookup, zone });
   if (typeof result === 'number' && !Number.isFinite(result)) throw new Error('Formula result is not finite.');
   return result;
 }
 
-function evaluate(term: Term, lookup: Lookup): Value {
+function evaluate(term: Term, reads: Reads): Value {
   switch (term.kind) {
     case 'value':
       return term.value;
     case 'ref': {
-      const value = lookup(term.name);
+      const value = reads.lookup(term.name);
       return typeof value === 'string' ? (readNumber(value) ?? value) : value;
     }
     case 'unary': {
-      const number = toNumber(evaluate(term.operand, lookup));
+      const number = toNumber(evaluate(term.operand, reads));
       return term.sign === '-' ? -number : number;
     }
     case 'binary':
-      return combine(term.operator, evaluate(term.left, lookup), evaluate(term.right, lookup));
+      return combine(term.operator, evaluate(term.left, reads), evaluate(term.right, reads), reads.zone);
     case 'call': {
       const lazy = lazyFunctions[term.name];
-      if (lazy) return lazy(term.args, (argument) => evaluate(argument, lookup));
-      return functions[term.name]!(...term.args.map((argument) => evaluate(argument, lookup)));
+      if (lazy) return lazy(term.args, (argument) => evaluate(argument, reads));
+      return functions[term.name]!(...term.args.map((argument) => evaluate(argument, reads)));
     }
   }
 }
 
-function combine(operator: string, left: Value, right: Value): Value {
+function combine(operator: string, left: Value, right: Value, zone: string | undefined): Value {
   switch (operator) {
     case '&':
-      return joined(left, right);
+      return joined(left, right, zone);
     case '+':
-      if (typeof left === 'string' || typeof right === 'string') return joined(left, right);
+      if (typeof left === 'string' || typeof right === 'string') return joined(left, right, zone);
       return toNumber(left) + toNumber(right);
     case '-':
       return toNumber(left) - toNumber(right);
@@ -74,6 +75,7 @@ function combine(operator: string, left: Value, right: Value): Value {
 }
 
 function isSame(left: Value, right: Value): boolean {
+  if (typeof left === 'number' && typeof right === 'number') return withoutNoise(left) === withoutNoise(right);
   return left === right || (typeof left === 'object' && JSON.stringify(left) === JSON.stringify(right));
 }
 
@@ -81,7 +83,7 @@ function isInOrder(operator: string, left: Value, right: Value): boolean {
   let a = typeof left === 'object' ? toText(left) : left;
   let b = typeof right === 'object' ? toText(right) : right;
   // What is no number becomes NaN, which is neither more nor less than anything.
-  if (typeof a !== 'string' || typeof b !== 'string') [a, b] = [Number(a), Number(b)];
+  if (typeof a !== 'string' || typeof b !== 'string') [a, b] = [withoutNoise(Number(a)), withoutNoise(Number(b))];
   switch (operator) {
     case '<':
       return a < b;
@@ -214,12 +216,12 @@ function toNumber(value: Value | undefined): number {
 /** Far more than anyone reads. Fields that double each other's texts would soon fill the memory. */
 const longestText = 1_000_000;
 
-function joined(left: Value, right: Value): string {
-  const text = toText(left) + toText(right);
+function joined(left: Value, right: Value, zone: string | undefined): string {
+  const text = toText(left, zone) + toText(right, zone);
   if (text.length > longestText) throw new Error(wholeFailures.budget);
   return text;
 }
 
-function toText(value: Value): string {
-  return isList(value) ? value.map(toText).join(',') : plainValue(value);
+function toText(value: Value, zone?: string): string {
+  return isList(value) ? value.map((each) => toText(each, zone)).join(',') : readText(value, zone);
 }

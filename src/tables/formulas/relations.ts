@@ -2,24 +2,43 @@
 // may read stand beside it, never in it, so that they aren't saved with it. Values of other cells come from the
 // `evaluate` that callers pass on (cell-values.ts builds on this file).
 
-import { type Column, linkedIds, type Row, stored, type Table, type Value } from '../table.ts';
+import { type BoardLink, type Column, linkedIds, type Row, stored, type Table, type Value } from '../table.ts';
 import { dateOnly, toInstant } from '../values/dates.ts';
-import { flattened, plainValue } from '../values/values.ts';
+import { flattened, readText } from '../values/values.ts';
 import { openScope } from './calculation-scope.ts';
 
 type Evaluate = (table: Table, row: Row, column: Column) => Value;
 
-/** By table object: the tables in reach, those of other boards as "<board id>:<table id>". */
-const relations = new WeakMap<Table, ReadonlyMap<string, Table>>();
+/** What people, and what lies on the board, are called: cells store ids. Nothing for whoever isn't known. */
+export type Names = {
+  person?(id: string): string | undefined;
+  object?(link: BoardLink): string | undefined;
+  /** The file that a record without versions belongs to. */
+  file?(row: Row): string | undefined;
+  /** What reviewers said about the record's media. */
+  notes?(row: Row): string;
+};
 
-/** Lets the table and every related one read each other. */
-export function attachRelations(table: Table, related: Readonly<Record<string, Table>> = {}, boardId?: string): Table {
+type Relations = { readonly inReach: ReadonlyMap<string, Table>; readonly names: Names };
+
+/** By table object: the tables in reach, those of other boards as "<board id>:<table id>". */
+const relations = new WeakMap<Table, Relations>();
+
+/** Lets the table and every related one read each other, and whatever has a name. */
+export function attachRelations(
+  table: Table,
+  related: Readonly<Record<string, Table>> = {},
+  boardId?: string,
+  names: Names = {},
+): Table {
   const inReach = new Map(Object.entries(related));
   if (boardId) inReach.set(boardId, table);
   if (table.id) inReach.set(table.id, table);
-  for (const each of [table, ...inReach.values()]) relations.set(each, inReach);
+  for (const each of [table, ...inReach.values()]) relations.set(each, { inReach, names });
   return table;
 }
+
+export const namesFor = (table: Table): Names => relations.get(table)?.names ?? {};
 
 /** The table whose records the field reads; nothing when it is out of reach. */
 export function relationTarget(
@@ -29,7 +48,7 @@ export function relationTarget(
   const id = targetTable || sourceTable;
   const key = targetBoard ? [targetBoard, targetTable].filter(Boolean).join(':') : id;
   if (!key) return table;
-  return relations.get(table)?.get(key) ?? (key === table.id ? table : undefined);
+  return relations.get(table)?.inReach.get(key) ?? (key === table.id ? table : undefined);
 }
 
 export type LinkedRecord = { readonly id: string; readonly row: Row | undefined; readonly table: Table | undefined };
@@ -46,7 +65,7 @@ export function relationName(table: Table, field: Column, id: string, evaluate?:
   const row = target && rowsById(target).get(id);
   const primary = target?.columns[0];
   if (!row || !primary) return unavailable;
-  return plainValue(evaluate ? evaluate(target, row, primary) : stored(row, primary.id)) || 'Untitled';
+  return readText(evaluate ? evaluate(target, row, primary) : stored(row, primary.id), target.timeZone) || 'Untitled';
 }
 const unavailable = 'Unavailable record';
 
@@ -99,7 +118,7 @@ function aggregate(target: Table, rows: readonly Row[], field: Column, evaluate:
   );
   if (field.aggregate === 'minimum' || field.aggregate === 'maximum') {
     const type = lookedUpType(target, column);
-    if (type === 'date' || type === 'datetime') return extremeDate(values, field);
+    if (momentTypes.has(type)) return extremeDate(values, field);
   }
   if (!values.every(Number.isFinite))
     throw new Error(
@@ -112,6 +131,8 @@ function aggregate(target: Table, rows: readonly Row[], field: Column, evaluate:
   const sum = numbers.reduce((total, number) => total + number, 0);
   return field.aggregate === 'sum' ? sum : sum / numbers.length;
 }
+
+const momentTypes: ReadonlySet<Column['type']> = new Set<Column['type']>(['date', 'datetime', 'created', 'modified']);
 
 /** The type of what a field shows: a lookup of dates holds dates. */
 function lookedUpType(table: Table, column: Column, passed = new Set<Column>()): Column['type'] {

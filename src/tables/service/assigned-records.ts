@@ -4,10 +4,9 @@ import type { AssignedRecord, RecordDetails } from '../../cloud/notification.ts'
 import { notify } from '../../cloud/service/notify.ts';
 import type { Store } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
-import { attachRelations } from '../formulas/relations.ts';
 import { recordNotificationDetails } from '../records/record-details.ts';
 import { type Row, stored, type Table } from '../table.ts';
-import { relatedTables } from './related-tables.ts';
+import { readable } from './related-tables.ts';
 import { currentTable } from './stored-tables.ts';
 
 type Change = {
@@ -30,7 +29,7 @@ export function tellAssigned(service: Service, { board, by, table, before }: Cha
     const known = old ? peopleIn(old) : [];
     const to = people.filter((id) => !known.includes(id));
     if (!to.length) continue;
-    if (!isReady) attachRelations(table, relatedTables(service.store, board, table));
+    if (!isReady) readable(service.store, board, table);
     isReady = true;
     const record = recordNotificationDetails(table, row, everybody(service.store));
     notify(service, { kind: 'table-assignment', board, by, to, about: `table:${table.id}:${row.id}`, record });
@@ -54,7 +53,7 @@ export function assignedRecords(store: Store) {
       const key = `${board}:${id}`;
       if (!opened.has(key)) {
         const table = currentTable(store, board, id)?.table;
-        opened.set(key, table && attachRelations(table, relatedTables(store, board, table)));
+        opened.set(key, table && readable(store, board, table));
       }
       return opened.get(key);
     };

@@ -8,10 +8,9 @@ import { Refusal } from '../../service/refusal.ts';
 import { Reply } from '../../service/reply.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { scheduleTypes } from '../field-types.ts';
-import { attachRelations } from '../formulas/relations.ts';
 import { calendarRoutes } from '../routes.ts';
 import { calendarText } from '../views/calendar-text.ts';
-import { relatedTables } from './related-tables.ts';
+import { readable } from './related-tables.ts';
 import { currentTable, namedTable } from './stored-tables.ts';
 
 const tables = [
@@ -62,7 +61,7 @@ export const tableCalendars: Subject = {
       const stored = isShared && currentTable(store, found.board, found.project_table);
       if (!stored) throw new Refusal(404, 'This calendar is not shared any more.');
       const { table, changedAt } = stored;
-      const text = calendarText(attachRelations(table, relatedTables(store, found.board, table)), {
+      const text = calendarText(readable(store, found.board, table), {
         startColumn: found.start_field,
         ...(found.end_field && { endColumn: found.end_field }),
         boardId: found.board,

@@ -2,6 +2,7 @@
 
 import type { Store } from '../../service/store.ts';
 import type { TableSchema } from '../changes/catalog.ts';
+import { attachRelations } from '../formulas/relations.ts';
 import type { Table } from '../table.ts';
 import { currentTable } from './stored-tables.ts';
 
@@ -29,6 +30,15 @@ export function relatedTables(
   follow(table);
   return Object.fromEntries(found);
 }
+
+/** The table with all that its calculated fields and the names of its records are made of. */
+export const readable = <Read extends TableSchema & Table>(store: Store, board: string, table: Read): Read => {
+  attachRelations(table, relatedTables(store, board, table), undefined, { person: (id) => accountName(store, id) });
+  return table;
+};
+
+export const accountName = (store: Store, id: string): string | undefined =>
+  store.get<{ name: string }>('SELECT name FROM accounts WHERE id = ?', id)?.name;
 
 function readTable(store: Store, board: string, id: string): Table | undefined {
   const stored = currentTable(store, board, id);

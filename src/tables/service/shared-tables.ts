@@ -5,10 +5,9 @@ import type { TableSchema } from '../changes/catalog.ts';
 import type { ReferenceSource, SharedTable } from '../changes/requests.ts';
 import { shareableTypes } from '../field-types.ts';
 import { withCalculationCache } from '../formulas/calculation-scope.ts';
-import { attachRelations } from '../formulas/relations.ts';
 import { type Column, type Row, stored, type Table } from '../table.ts';
 import { cellText } from '../values/cell-values.ts';
-import { relatedTables } from './related-tables.ts';
+import { accountName, readable } from './related-tables.ts';
 import { currentTable, tableList } from './stored-tables.ts';
 
 export const grantTables = `
@@ -89,7 +88,7 @@ export function sharedTable(store: Store, destination: string, board: string, id
   const source = currentTable(store, board, id);
   if (grants.length === 0 || name === undefined || !source) return undefined;
   const { table, revision } = source;
-  attachRelations(table, relatedTables(store, board, table));
+  readable(store, board, table);
   const columns = sharedColumns(table, grants);
   const rows = withCalculationCache(() =>
     table.rows.flatMap((row) => {
@@ -113,14 +112,11 @@ function sharedRow(store: Store, table: Table, row: Row, [first, ...columns]: re
   for (const { id, type } of columns) {
     const value = stored(row, id);
     if (value === undefined || value === null || value === '') continue;
-    if (type === 'person') displayValues[id] = personName(store, String(value));
+    if (type === 'person') displayValues[id] = accountName(store, String(value)) ?? 'Unavailable workspace person';
     else values[id] = value;
   }
   return { id: row.id, values, displayValues };
 }
-
-const personName = (store: Store, id: string): string =>
-  store.get<{ name: string }>('SELECT name FROM accounts WHERE id = ?', id)?.name ?? 'Unavailable workspace person';
 
 /** Nothing for a deleted board. */
 const boardName = (store: Store, id: string): string | undefined =>

@@ -34,3 +34,14 @@ test('cells that fail sort by the text that they show', () => {
   const name = (row: typeof ten) => String(row.values['Name']);
   expect(compareCells(table, ten, nine, table.columns[1]!, name)).toBeGreaterThan(0);
 });
+
+test('lookups of numbers sort as numbers', () => {
+  const pays = [-5, -3, 1.25, 1.5, 9, 10, ''];
+  const table = tableOf(
+    'T',
+    { Pay: 'number', To: 'record', Pays: { type: 'lookup', linkColumn: 'To', lookupColumn: 'Pay' } },
+    ...pays.map((pay, at) => [pay, pay === '' ? [] : [`r${at + 1}`]]),
+  );
+  const rows = table.rows.toReversed().sort((a, b) => compareCells(table, a, b, table.columns[2]!, () => ''));
+  expect(rows.map((row) => row.values['Pay'])).toEqual(pays);
+});

@@ -1,9 +1,10 @@
 // How the grid sorts records by a field: numbers as numbers, moments by time, everything else as people read it.
 
+import { holds } from '../field-types.ts';
 import { Failure } from '../formulas/calculation-scope.ts';
 import type { Column, Range, Row, Table, Value } from '../table.ts';
 import { cellResult } from './cell-values.ts';
-import { plainValue } from './values.ts';
+import { isList, plainValue, withoutNoise } from './values.ts';
 
 /** In a reader's order, with runs of digits by their number. One for all: making it is slow, comparing isn't. */
 const natural = new Intl.Collator(undefined, { numeric: true });
@@ -26,28 +27,21 @@ export function compareCells(
 }
 
 function isEmpty(value: Value): boolean {
-  return value === null || value === '';
+  return value === null || value === '' || (isList(value) && value.length === 0);
 }
 
 /** Nothing where the values have no order but that of their texts. */
 function compareValues(left: Value, right: Value, { type, fps = 24 }: Column): number | undefined {
-  switch (type) {
-    case 'number':
-    case 'duration':
-    case 'count':
-    case 'created':
-    case 'modified':
-    case 'formula':
-      return typeof left === 'number' && typeof right === 'number' ? left - right : undefined;
-    case 'rollup':
-      if (typeof left === 'number' && typeof right === 'number') return left - right;
-      return plain.compare(plainValue(left), plainValue(right));
-    case 'checkbox':
+  if (typeof left === 'number' && typeof right === 'number') return withoutNoise(left) - withoutNoise(right);
+  switch (holds(type)) {
+    case 'result':
+      return isList(left) && isList(right) ? compareLists(left, right) : undefined;
+    case 'tick':
       return Number(left) - Number(right);
-    case 'datetime':
+    case 'moment':
       return Date.parse(left as string) - Date.parse(right as string);
-    case 'daterange':
-    case 'datetimerange': {
+    case 'days':
+    case 'moments': {
       const [a, b] = [left, right] as [Range, Range];
       return plain.compare(a.start, b.start) || plain.compare(a.end, b.end);
     }
@@ -56,6 +50,20 @@ function compareValues(left: Value, right: Value, { type, fps = 24 }: Column): n
     default:
       return undefined;
   }
+}
+
+/** By the first values that differ. */
+function compareLists(left: readonly Value[], right: readonly Value[]): number {
+  for (const [at, a] of left.entries()) {
+    const b = right[at];
+    if (b === undefined) return 1;
+    const order =
+      typeof a === 'number' && typeof b === 'number'
+        ? withoutNoise(a) - withoutNoise(b)
+        : natural.compare(plainValue(a), plainValue(b));
+    if (order) return order;
+  }
+  return left.length - right.length;
 }
 
 function framesOf(timecode: string, fps: number): number {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { outcome, tableOf } from '../../../tests/example-table.ts';
 import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import { attachRelations } from '../formulas/relations.ts';
-import type { Column, PrimaryCell, Table } from '../table.ts';
+import type { BoardLink, Column, PrimaryCell, Table, Value } from '../table.ts';
 import { cellText, cellValue } from './cell-values.ts';
 
 const circular = 'Circular linked calculation.';
@@ -153,6 +153,61 @@ test('what a link leads to may be out of reach', () => {
   shared.rows[0]!.id = 'x';
   attachRelations(table, { 'other:T': shared }, 'board');
   expect([cell(table, 'Far'), cell(table, 'People')]).toEqual([['Far away'], 1]);
+});
+
+test('formulas, lookups and built names read what the cells show', () => {
+  const noon = '2026-01-05T11:00:00.000Z';
+  const fields: Record<string, string | Partial<Column>> = {
+    Name: 'text',
+    Who: 'person',
+    At: 'datetime',
+    During: 'datetimerange',
+    Day: 'date',
+    Cost: 'number',
+    Pictures: 'linked',
+    Picture: 'asset',
+    File: 'filename',
+    Section: 'group',
+    Made: 'created',
+    Third: '={Cost} / 10 + 0.2',
+  };
+  const table = tableOf('T', fields, ['A', 'id-1', noon, { start: noon, end: noon }, '2026-01-05', 1, '', 'item-1']);
+  const row = table.rows[0]!;
+  Object.assign(row, { sectionId: 's', links: [{ id: 'item-1', kind: 'item' }], audit: { created: Date.parse(noon) } });
+  Object.assign(table, { timeZone: 'Europe/Berlin', sections: [{ id: 's', name: 'River' }] });
+  const named = (name: string) => (id: string) => (id.endsWith('-1') ? name : undefined);
+  const names = { person: named('Mara'), object: ({ id }: BoardLink) => named('Coast')(id), file: () => 'Coast.png' };
+
+  const formulas: [string, Value][] = [
+    ['{Who} & ""', 'Mara'],
+    ['{Who} = "Mara"', true],
+    ['{At} & ""', '2026-01-05 12:00'],
+    ['{During} & ""', '2026-01-05 12:00 → 2026-01-05 12:00'],
+    ['{Day} & ""', '2026-01-05'],
+    ['{Pictures} & {Picture} & {File}', 'CoastCoastCoast.png'],
+    ['{Section}', 'River'],
+    ['{Made} & ""', '2026-01-05 12:00'],
+    ['DATEDIFF({Made}, DATEADD({At}, 2, "hours"), "hours")', 2],
+    ['{Third} = 0.3', true],
+    ['0.1 + 0.2 <= 0.3', true],
+  ];
+  for (const [at, [formula]] of formulas.entries())
+    table.columns.push({ id: `f${at}`, name: `f${at}`, type: 'formula', formula });
+  const links = tableOf('L', { Name: 'text', To: { type: 'record', targetTable: 'T' } }, ['', ['r1']]);
+  const lookup = (lookupColumn: string): Column => ({
+    ...{ id: lookupColumn, name: lookupColumn, type: 'lookup', linkColumn: 'To', lookupColumn },
+  });
+  links.columns.push(...['Who', 'At', 'Picture'].map(lookup));
+  attachRelations(links, { T: table }, 'board', names);
+
+  expect(formulas.map((_, at) => cell(table, `f${at}`))).toEqual(formulas.map(([, value]) => value));
+  row.primaryCell = { mode: 'builder', columns: ['Who', 'At', 'Picture', 'Third'] };
+  expect(cell(table, 'Name')).toBe('Mara_2026-01-05 1200_Coast_0.3');
+  expect(['To', 'Who', 'Picture'].map((field) => cell(links, field))).toEqual([
+    ...[['Mara_2026-01-05 1200_Coast_0.3'], ['Mara'], ['Coast']],
+  ]);
+  // In the clocks of the table that looks it up.
+  expect(cellText(links, links.rows[0]!, links.columns[3]!)).toBe('2026-01-05 11:00');
 });
 
 test('one scope works out 100,000 cells and keeps them when there are more', () => {

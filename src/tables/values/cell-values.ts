@@ -1,12 +1,14 @@
 // The value of any cell, stored or worked out. A cell that can't be worked out fails with a sentence, and so does
 // every cell that reads it.
 
+import { holds } from '../field-types.ts';
 import { Failure, openScope, withCalculationCache } from '../formulas/calculation-scope.ts';
 import { parseFormula } from '../formulas/formula.ts';
 import { evaluateFormula, wholeFailures } from '../formulas/formula-evaluation.ts';
-import { recordLinkValue, relationName } from '../formulas/relations.ts';
+import { namesFor, recordLinkValue, relationName } from '../formulas/relations.ts';
 import { type Column, linkedIds, own, type PrimaryCell, type Row, stored, type Table, type Value } from '../table.ts';
-import { isList, plainValue } from './values.ts';
+import { instantText } from './dates.ts';
+import { isList, plainValue, readText, withoutNoise } from './values.ts';
 
 /**
  * A step is a cell, or so many letters of what was made of others: such texts and lists could grow without end. To read
@@ -48,28 +50,54 @@ export function cellResult(table: Table, row: Row, column: Column): Value | Fail
   }
 }
 
-/** The value of a cell that another one is made of. */
+/** The value of a cell that another one is made of: what people see there, whatever is stored. */
 function partValue(table: Table, row: Row, column: Column): Value {
-  const value = cellValue(table, row, column);
+  const value = exact(namedValue(table, row, column, cellValue(table, row, column)));
   const scope = openScope()!;
   scope.steps += Math.floor(letters(value) / (isList(value) ? lettersPerStep : lettersReadPerStep));
   if (scope.steps > stepLimit) throw overBudget.error;
   return value;
 }
 
+/** The cell's value, with names in place of ids. */
+export function namedValue(table: Table, row: Row, { type }: Column, value: Value): Value {
+  const names = namesFor(table);
+  switch (type) {
+    case 'person':
+      return (!table.shared && value && names.person?.(value as string)) || value;
+    case 'asset':
+      return (value && names.object?.({ id: value as string, kind: 'item' })) || '';
+    case 'linked':
+      return (row.links ?? []).map((link) => names.object?.(link) ?? 'Unavailable');
+    case 'filename':
+      return value || (names.file?.(row) ?? '');
+    case 'notes':
+      return names.notes?.(row) ?? '';
+    case 'group':
+      return table.sections?.find(({ id }) => id === row.sectionId)?.name ?? '';
+    case 'created':
+    case 'modified':
+      return (value && instantText(new Date(value as string | number).getTime())) || value;
+    default:
+      return value;
+  }
+}
+
 /** The cell's value as a text; none if there is no value. */
 export function cellText(table: Table, row: Row, column: Column): string {
   const result = cellResult(table, row, column);
-  return result instanceof Failure ? '' : valueText(row, column, result);
+  return result instanceof Failure ? '' : valueText(table, row, column, namedValue(table, row, column, result));
 }
 
-/** How the cell's value reads. Sums of fractions end in digits that mean nothing. */
-export const valueText = (row: Row, column: Column, value: Value): string =>
-  plainValue(value === stored(row, column.id) ? value : withoutNoise(value));
+/** How the cell's value reads. What somebody has written stays as it is. */
+export const valueText = (table: Table, row: Row, column: Column, value: Value): string =>
+  typeof value !== 'object' && value === stored(row, column.id) && holds(column.type) !== 'moment'
+    ? plainValue(value)
+    : readText(exact(value), table.timeZone);
 
-function withoutNoise(value: Value): Value {
-  if (isList(value)) return value.map(withoutNoise);
-  return typeof value === 'number' && !Number.isInteger(value) ? Number(value.toPrecision(15)) : value;
+function exact(value: Value): Value {
+  if (isList(value)) return value.map(exact);
+  return typeof value === 'number' ? withoutNoise(value) : value;
 }
 
 const letters = (value: Value): number =>
@@ -108,12 +136,16 @@ function calculate(table: Table, row: Row, column: Column): Value {
   const mode = column.id === table.columns[0]?.id ? row.primaryCell : undefined;
   if (mode?.mode === 'builder') return builtName(table, row, mode);
   if (mode?.mode === 'formula' || (column.type === 'formula' && !mode))
-    return formula(mode?.formula ?? column.formula!, (name) => partValue(table, row, fieldNamed(table, name)));
+    return formula(
+      mode?.formula ?? column.formula!,
+      (name) => partValue(table, row, fieldNamed(table, name)),
+      table.timeZone,
+    );
   return stored(row, column.id) ?? '';
 }
 
 /** The value of a formula, which is parsed once per scope. */
-export function formula(text: string, lookup: (field: string) => Value): Value {
+export function formula(text: string, lookup: (field: string) => Value, zone?: string): Value {
   const known = openScope()?.formulas;
   let parsed = known?.get(text);
   if (!parsed) {
@@ -125,7 +157,7 @@ export function formula(text: string, lookup: (field: string) => Value): Value {
     known?.set(text, parsed);
   }
   if (parsed instanceof Failure) throw parsed.error;
-  return evaluateFormula(parsed, lookup);
+  return evaluateFormula(parsed, lookup, zone);
 }
 
 function fieldNamed(table: Table, name: string): Column {
@@ -142,7 +174,7 @@ function builtName(table: Table, row: Row, { columns, separator = '_' }: Primary
   const name = columns
     .flatMap((id) => table.columns.find((column) => column.id === id) ?? [])
     .map((column) =>
-      plainValue(partValue(table, row, column))
+      readText(partValue(table, row, column), table.timeZone)
         .replace(unsafeInNames, '')
         .trim(),
     )

@@ -63,6 +63,12 @@ export function localTimestamp(value: unknown, zone = 'UTC'): string {
   return reading.slice(0, 16);
 }
 
+/** How fields show an instant; nothing for any other text. */
+export function clockText(text: string, zone?: string): string | undefined {
+  const isInstant = text.length === 24 && text.endsWith('Z') && toInstant(text) !== undefined;
+  return isInstant ? localTimestamp(text, zone).replace('T', ' ') : undefined;
+}
+
 /** The instant at which the zone's clock shows this reading. */
 export function zonedInstant(reading: unknown, zone = 'UTC'): string {
   if (!validZone(zone) || typeof reading !== 'string' || !readingForm.test(reading) || !startsWithDate(reading))

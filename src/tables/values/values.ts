@@ -1,6 +1,7 @@
 // What can be said of any value of a cell, whatever its type.
 
 import type { Column, Value } from '../table.ts';
+import { clockText } from './dates.ts';
 
 /** How the value reads: in cells, in names built from other fields, when copied. */
 export function plainValue(value: Value | undefined): string {
@@ -10,6 +11,18 @@ export function plainValue(value: Value | undefined): string {
   const { name, url, start, end } = value as { name?: string; url?: string; start?: string; end?: string };
   return name || url || [start, end].filter(Boolean).join(' → ');
 }
+
+/** As `plainValue`, with moments as the clocks of the zone show them. */
+export function readText(value: Value | undefined, zone?: string): string {
+  if (typeof value === 'string') return clockText(value, zone) ?? value;
+  if (isList(value)) return value.map((each) => readText(each, zone)).join(', ');
+  if (typeof value !== 'object' || value === null || !('start' in value)) return plainValue(value);
+  return plainValue({ start: readText(value.start, zone), end: readText(value.end, zone) });
+}
+
+/** Sums of fractions end in digits that mean nothing. */
+export const withoutNoise = (number: number): number =>
+  Number.isInteger(number) || !Number.isFinite(number) ? number : Number(number.toPrecision(15));
 
 /** `Array.isArray`, which doesn't tell readonly lists from records. */
 export function isList(value: Value | undefined): value is readonly Value[] {

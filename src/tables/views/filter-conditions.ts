@@ -4,8 +4,7 @@ import { holds, optionTypes } from '../field-types.ts';
 import { Failure } from '../formulas/calculation-scope.ts';
 import { relationTarget } from '../formulas/relations.ts';
 import type { Column, Member, Table } from '../table.ts';
-import { cellResult } from '../values/cell-values.ts';
-import { plainValue } from '../values/values.ts';
+import { cellResult, valueText } from '../values/cell-values.ts';
 import type { ViewFilter } from './view-config.ts';
 
 export const conditionLimit = 20;
@@ -92,8 +91,11 @@ export function filterChoices(table: Table, column: Column, members: readonly Me
 export function recordChoices(table: Table): FilterChoice[] {
   const [primary] = table.columns;
   return table.rows.map((row) => {
-    const value = primary && cellResult(table, row, primary);
-    return { id: row.id, name: (value instanceof Failure ? '#ERROR' : plainValue(value)) || 'Untitled' };
+    const value = primary ? cellResult(table, row, primary) : '';
+    return {
+      id: row.id,
+      name: (value instanceof Failure ? '#ERROR' : valueText(table, row, primary!, value)) || 'Untitled',
+    };
   });
 }
 

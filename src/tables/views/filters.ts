@@ -2,10 +2,10 @@
 // cells show.
 
 import { folded } from '../../text/folded.ts';
-import { scheduleTypes, timedTypes } from '../field-types.ts';
+import { numericTypes, scheduleTypes, timedTypes } from '../field-types.ts';
 import { type Column, type Range, type Row, stored, type Table, type Value } from '../table.ts';
 import { dateOnly, localTimestamp, toInstant, zonedInstant } from '../values/dates.ts';
-import { plainValue, readNumber } from '../values/values.ts';
+import { plainValue, readNumber, withoutNoise } from '../values/values.ts';
 import type { ViewFilter, ViewOptions } from './view-config.ts';
 
 type GetValue = (row: Row, column: Column) => Value | undefined;
@@ -51,7 +51,7 @@ function valueTest(column: Column, { operator, value: wanted = '' }: ViewFilter,
   if (isTimed && (operator === 'before' || operator === 'after')) return timeTest(operator, momentOf(wanted, zone));
   if (operator === 'equals' && scheduleTypes.has(column.type))
     return (value) => isOn(rangeOf(value), wanted, isTimed ? zone : undefined);
-  const test = textTest(operator, folded(wanted));
+  const test = textTest(operator, folded(wanted), numericTypes.has(column.type) ? readNumber(wanted) : undefined);
   if (column.type !== 'checkbox') return test;
   // A box that was never ticked looks like one that isn't any more.
   const unticked = operator === 'empty' || operator === 'not-empty' ? '' : false;
@@ -92,7 +92,17 @@ function rangeOf(value: Value | undefined): Partial<Range> {
   return typeof value === 'string' ? { start: value, end: value } : {};
 }
 
-function textTest(operator: string | undefined, wanted: string): Test {
+function numberOf(value: Value | undefined): number | undefined {
+  const number = typeof value === 'string' ? readNumber(value) : value;
+  return typeof number === 'number' ? withoutNoise(number) : undefined;
+}
+
+/** Where a number is asked for, "0.30" is 0.3. */
+function textTest(operator: string | undefined, wanted: string, wantedNumber?: number): Test {
+  const isWanted = (value: Value | undefined, text: string): boolean => {
+    const number = wantedNumber === undefined ? undefined : numberOf(value);
+    return number === undefined ? text === wanted : number === withoutNoise(wantedNumber!);
+  };
   const isMet = (value: Value | undefined, text: string): boolean => {
     switch (operator) {
       case 'empty':
@@ -100,13 +110,13 @@ function textTest(operator: string | undefined, wanted: string): Test {
       case 'not-empty':
         return !isEmpty(value);
       case 'equals':
-        return text === wanted;
+        return isWanted(value, text);
       case 'not-equals':
-        return text !== wanted;
+        return !isWanted(value, text);
       case 'greater':
-        return (readNumber(text) ?? Number.NaN) > Number(wanted);
+        return (numberOf(value) ?? Number.NaN) > withoutNoise(Number(wanted));
       case 'less':
-        return (readNumber(text) ?? Number.NaN) < Number(wanted);
+        return (numberOf(value) ?? Number.NaN) < withoutNoise(Number(wanted));
       case 'before':
         return text !== '' && text < wanted;
       case 'after':

@@ -2,10 +2,9 @@
 
 import type { Store } from '../../service/store.ts';
 import { withCalculationCache } from '../../tables/formulas/calculation-scope.ts';
-import { attachRelations } from '../../tables/formulas/relations.ts';
 import { recordNotificationDetails } from '../../tables/records/record-details.ts';
 import { everybody } from '../../tables/service/assigned-records.ts';
-import { relatedTables } from '../../tables/service/related-tables.ts';
+import { readable } from '../../tables/service/related-tables.ts';
 import { currentTable } from '../../tables/service/stored-tables.ts';
 import { stored } from '../../tables/table.ts';
 import type { Assignments } from '../test-user.ts';
@@ -29,7 +28,7 @@ function findWork(store: Store, account: string): Assignments {
     const table = currentTable(store, board, id)!.table;
     const people = table.columns.filter(({ type }) => type === 'person');
     const rows = table.rows.filter((row) => people.some((column) => stored(row, column.id) === account));
-    if (rows.length) attachRelations(table, relatedTables(store, board, table));
+    if (rows.length) readable(store, board, table);
     for (const row of rows) {
       const { name: title } = recordNotificationDetails(table, row, members);
       records.push({ boardId: board, boardName: name, tableId: id, tableName: table.name, recordId: row.id, title });

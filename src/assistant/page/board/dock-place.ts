@@ -54,7 +54,7 @@ export function keepClear(dock: HTMLElement): () => void {
       const view = table ? findBesideBoard('.project-view') : null;
       const grid = view?.querySelector<HTMLElement>('.project-grid-wrap, .project-kanban');
       if (view) changes.observe(view, { childList: true });
-      const panel = table ? findBesideBoard('.record-panel') : document.getElementById('layers-panel');
+      const panel = table ? findBesideBoard('.record-panel:not([hidden])') : document.getElementById('layers-panel');
       const reach = panel?.getBoundingClientRect();
       const reachesDown = !!reach?.width && reach.bottom > innerHeight - 80;
       watch([dock, side, view, grid, panel]);

@@ -4,7 +4,7 @@
 
 import type { Camera, Point, Rect } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
-import { paneCamera, zoomedAbout } from '../../zooming.ts';
+import { paneCamera, windowCamera, zoomedAbout } from '../../zooming.ts';
 import { markView } from './edits.ts';
 import { scene } from './scene.ts';
 import { assetFocus, reviewId, setAssetFocus } from './shown.ts';
@@ -28,7 +28,7 @@ export function setSplit(inner: { w: number; h: number } | undefined): void {
 
 /** The camera in use. */
 export function camera(): Readonly<Camera> {
-  return splitInner ? paneCamera(scene.camera, viewport.w, viewport.h, splitInner.w, splitInner.h) : scene.camera;
+  return splitInner ? paneCamera(scene.camera, viewport, splitInner) : scene.camera;
 }
 
 /** The one way to change the camera. */
@@ -37,13 +37,8 @@ export function moveCamera(next: Readonly<Camera>): void {
   cameraMoved.tell();
 }
 
-/** The pane only shifts the view, so the way back to the window's camera is the same shift the other way. */
-function ofWindow({ x, y, z }: Readonly<Camera>): Camera {
-  const shift = splitInner
-    ? paneCamera({ x: 0, y: 0, z }, viewport.w, viewport.h, splitInner.w, splitInner.h)
-    : { x: 0, y: 0 };
-  return { x: x - shift.x, y: y - shift.y, z };
-}
+const ofWindow = (next: Readonly<Camera>): Camera =>
+  splitInner ? windowCamera(next, viewport, splitInner) : { x: next.x, y: next.y, z: next.z };
 
 /** The camera to save: not the one that shows an asset alone, but the one to return to. */
 export const cameraToKeep = (): Camera => (assetFocus ? ofWindow(assetFocus.camera) : { ...scene.camera });

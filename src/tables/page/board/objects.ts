@@ -12,7 +12,8 @@ import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { startOf } from '../../../model/start-of.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
-import { type ReviewNote, rowReviewNotes } from '../../records/review-notes.ts';
+import type { Names } from '../../formulas/relations.ts';
+import { notesPreview, type ReviewNote, rowReviewNotes } from '../../records/review-notes.ts';
 import { type BoardLink, type Row, stored, type Table } from '../../table.ts';
 
 /** Names, media or notes of the board may have changed. Told now and then while somebody works on it. */
@@ -63,6 +64,19 @@ export const boardMedia = (): Item[] => scene.items.filter(({ assetId }) => asse
 
 /** What reviewers said about the media of a record. */
 export const notesOf = (row: Row): ReviewNote[] => withSceneIndex(scene, () => rowReviewNotes(scene, row));
+
+/** What cells and formulas say of the board. */
+export const boardNames: Names = {
+  object: objectName,
+  file({ links }) {
+    const first = boardItem(links?.find(({ kind }) => kind === 'item')?.id ?? '');
+    return first?.assetId ? itemName(first) : undefined;
+  },
+  notes(row) {
+    const notes = notesOf(row);
+    return notes.length ? notesPreview(notes) : '';
+  },
+};
 
 /** Every object of the board that belongs to a record: linked, its latest version, or named in a field. */
 export function linkedObjects({ columns }: Pick<Table, 'columns'>, row: Row): BoardLink[] {

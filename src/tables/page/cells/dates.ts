@@ -4,25 +4,13 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { dateField } from '../../../page/date-field.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { writtenDate } from '../../../page/typed.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { type Range, stored } from '../../table.ts';
-import { dateOnly } from '../../values/dates.ts';
-import { plainValue } from '../../values/values.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { applyCellValue } from '../state/selection.ts';
+import { dateText, rangeText } from './drawn-text.ts';
 import type { CellKind } from './kinds.ts';
 import { drawOpener } from './opener.ts';
 import { editText } from './text-editor.ts';
-
-/** As the user's country writes it. */
-export const dateText = (value: unknown): string =>
-  dateOnly(value) ? writtenDate(value) : plainValue(value as string);
-
-export function rangeText(value: unknown): string {
-  const { start, end } = Object(value) as Partial<Range>;
-  return start && end ? [start, end].map((day) => isolated(dateText(day))).join(' → ') : '';
-}
 
 export const date: CellKind = {
   draw(element, { row, column }) {

@@ -61,7 +61,7 @@ export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
       if (name !== document.activeElement) name.value = table?.name ?? '';
       name.disabled = isLocked();
       const said = table ? saveStatus : '';
-      update(status, { textContent: said });
+      update(status, { textContent: said, title: said });
       undo.disabled = isLocked() || !workspace?.canUndo;
       redo.disabled = isLocked() || !workspace?.canRedo;
     },

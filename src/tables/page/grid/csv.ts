@@ -3,6 +3,7 @@
 import { fileNameWith } from '../../../boards/archive.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
+import type { FieldType } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import type { Table } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
@@ -11,8 +12,10 @@ import { display } from '../cells/display.ts';
 import type { TableEntry } from '../chrome/side-actions.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, save, state, table } from '../state/tables.ts';
+import { readBack } from './read-back.ts';
 
 const largest = 1_048_576;
+const mediaTypes: ReadonlySet<FieldType> = new Set<FieldType>(['asset', 'source']);
 
 export const csvEntries: readonly TableEntry[] = [
   () => ({ label: 'Export visible rows', icon: 'download', run: exportRows }),
@@ -52,5 +55,18 @@ function withRows(table: Table, text: string): Table {
     return named[0]!.id;
   });
   if (new Set(ids).size < ids.length) throw new Error('Duplicate CSV headers.');
-  return pasteBlock(table, [], ids, 0, 0, block, state?.members);
+  const columns = ids.map((id) => table.columns.find((column) => column.id === id)!);
+  const values = block.map((texts) => texts.map((text, at) => columns[at] && readBack(table, columns[at], text)));
+  const isMedium = (at: number): boolean => !!columns[at] && mediaTypes.has(columns[at].type);
+  const written = block.map((texts, row) =>
+    texts.map((text, at) => {
+      const value = values[row]![at];
+      return value === undefined ? text : isMedium(at) ? '' : value;
+    }),
+  );
+  const copy = pasteBlock(table, [], ids, 0, 0, written, state?.members);
+  // Nobody types media into a cell.
+  for (const [at, row] of copy.rows.slice(-block.length).entries())
+    for (const [place, { id }] of columns.entries()) if (isMedium(place)) row.values[id] = values[at]![place] ?? '';
+  return copy;
 }

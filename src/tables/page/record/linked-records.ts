@@ -5,7 +5,7 @@ import { Failure, withCalculationCache } from '../../formulas/calculation-scope.
 import { attachRelations, relationTarget } from '../../formulas/relations.ts';
 import { sectionRecord } from '../../records/row-order.ts';
 import { type Column, copyTable, fullTable, linkedIds, type Row, rowLimit, stored, type Table } from '../../table.ts';
-import { cellResult } from '../../values/cell-values.ts';
+import { cellResult, valueText } from '../../values/cell-values.ts';
 import { plainValue } from '../../values/values.ts';
 import { openPickList, type Pick } from '../cells/pick-list.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
@@ -14,6 +14,7 @@ import {
   epoch,
   getWorkspace,
   isCellLocked,
+  names,
   notStored,
   place,
   refresh,
@@ -99,7 +100,7 @@ async function readTarget({ targetBoard, targetTable = '' }: Column): Promise<{ 
     if (near) return { found: near };
     const { table: found, relatedTables } = await getWorkspace().load(targetTable);
     if (!found) throw new Error('Choose a target table.');
-    return { found: attachRelations(found, relatedTables) };
+    return { found: attachRelations(found, relatedTables, undefined, names) };
   }
   const shared = await place?.askTeam?.('related-table', { targetBoard, targetTable });
   if (!shared) throw new Error('Open the online board to read records of another one.');
@@ -112,5 +113,8 @@ const namesOf = (target: Table): Pick[] =>
 function nameOf(target: Table, row: Row): string {
   const [primary] = target.columns;
   const name = primary ? cellResult(target, row, primary) : '';
-  return (name instanceof Failure ? plainValue(stored(row, primary!.id)) : plainValue(name)) || 'Untitled';
+  return (
+    (name instanceof Failure ? plainValue(stored(row, primary!.id)) : valueText(target, row, primary!, name)) ||
+    'Untitled'
+  );
 }

@@ -2,14 +2,16 @@
 // table and the view, however often they are asked for.
 
 import { sameMembers } from '../../../model/shared.ts';
+import { holds, scheduleTypes } from '../../field-types.ts';
 import { Failure, withCalculationCache } from '../../formulas/calculation-scope.ts';
-import { type Column, type Row, stored, type Table } from '../../table.ts';
+import { type Column, type Row, stored, type Table, type Value } from '../../table.ts';
 import { compareCells } from '../../values/cell-order.ts';
 import { cellResult } from '../../values/cell-values.ts';
 import { filterRows } from '../../views/filters.ts';
 import { groupRows, type RecordGroup } from '../../views/record-groups.ts';
 import { boardNow } from '../board/objects.ts';
 import { display } from '../cells/display.ts';
+import { drawnText } from '../cells/drawn-text.ts';
 import { found } from './search.ts';
 import { state, table } from './tables.ts';
 import { newRows, type View, view } from './view.ts';
@@ -30,8 +32,9 @@ let last: { readonly from: readonly unknown[]; readonly view: View; readonly sho
 /** Another object whenever a record or a field is another one, or what they are calculated from. */
 export function shown(): Shown {
   const { rows, columns, sections, timeZone } = table();
-  const { members, relatedTables } = state!;
-  const board = columns.some(({ type }) => ofBoard.has(type)) && boardNow();
+  const { members, relatedTables = {} } = state!;
+  const read = columns.some(({ type }) => holds(type) === 'records') ? Object.values(relatedTables) : [];
+  const board = [table(), ...read].some(({ columns }) => columns.some(({ type }) => ofBoard.has(type))) && boardNow();
   const from = [rows, columns, sections, timeZone, members, relatedTables, board];
   const isSame = last?.from.every((part, at) => part === from[at]) && differInSizes(last.view, view);
   if (!isSame) last = { from, view, shown: withCalculationCache(() => work(table(), view)) };
@@ -53,9 +56,7 @@ function work(table: Table, view: View): Shown {
   let rows = found(table, query);
   const sorted = table.columns.find(({ id }) => id === sortColumn);
   if (sorted) rows = rows.toSorted((a, b) => compareCells(table, a, b, sorted, display) * sortDirection);
-  rows = filterRows(table, rows, view, (row, column) =>
-    byValue.has(column.type) ? resultOf(row, column) : display(row, column),
-  );
+  rows = filterRows(table, rows, view, (row, column) => filteredBy(row, column));
   const { assignees = [] } = view;
   const people = table.columns.filter(({ type }) => type === 'person');
   // Without such a field, nothing would show how to see the records again.
@@ -64,8 +65,8 @@ function work(table: Table, view: View): Shown {
   const present = new Set(rows);
   const added = table.rows.filter((row) => newRows.has(row.id) && !present.has(row));
   const groups = groupRows(table, [...rows, ...added], view);
-  const grouped = view.sections ? undefined : people.find(({ id }) => id === view.groupBy);
-  if (grouped) for (const group of groups) group.name = display(group.rows[0]!, grouped) || group.name;
+  const grouped = view.sections ? undefined : table.columns.find(({ id }) => id === view.groupBy);
+  if (grouped) for (const group of groups) group.name = headingOf(group, grouped);
   const columns = kept(table.columns.filter(({ id }) => !hidden.includes(id)));
   const collapsed = new Set(view.collapsed);
   const open = groups.filter(({ key, hidden: isHidden }) => !isHidden && !collapsed.has(key));
@@ -77,19 +78,20 @@ function work(table: Table, view: View): Shown {
   };
 }
 
+const headingOf = ({ key, name, rows }: RecordGroup, column: Column): string => {
+  if (holds(column.type) === 'tick') return key === 'true' ? 'Yes' : 'No';
+  return (key && drawnText(rows[0]!, column)) || name;
+};
+
 /** The last list of fields, if it is still the same: the header needs no drawing then. */
 function kept(columns: Column[]): readonly Column[] {
   const before = last?.shown.columns;
   return before && sameMembers(before, columns) ? before : columns;
 }
 
-/** Filters compare these as values, all others as what their cells show. */
-const byValue: ReadonlySet<Column['type']> = new Set<Column['type']>([
-  ...(['number', 'duration', 'count', 'rollup', 'formula', 'checkbox'] as const),
-  ...(['date', 'daterange', 'datetime', 'datetimerange'] as const),
-]);
-
-function resultOf(row: Row, column: Column) {
+/** Filters compare numbers, ticks and dates as values, everything else as what its cells show. */
+function filteredBy(row: Row, column: Column): Value {
   const value = cellResult(table(), row, column);
-  return value instanceof Failure ? `#ERROR: ${value.error.message}` : value;
+  const isCompared = typeof value === 'number' || typeof value === 'boolean' || scheduleTypes.has(column.type);
+  return isCompared && !(value instanceof Failure) ? value : display(row, column);
 }

@@ -6,6 +6,7 @@ import { type FieldType, readonlyTypes } from '../../field-types.ts';
 import type { Column, Row, Table } from '../../table.ts';
 import { boardNow } from '../board/objects.ts';
 import { display } from '../cells/display.ts';
+import { drawnText } from '../cells/drawn-text.ts';
 
 /** Between two cells, where nobody's search reaches across. */
 const between = '\n';
@@ -41,5 +42,7 @@ export function found(table: Table, query: string): Row[] {
   return table.rows.filter((row) => isIn(row) || isShown(row));
 }
 
-const textOf = (row: Row, columns: readonly Column[]): string =>
-  folded(columns.map((column) => display(row, column)).join(between));
+const textOf = (row: Row, columns: readonly Column[]): string => folded(columns.flatMap(textsOf(row)).join(between));
+
+/** As it is copied, and as it is drawn. */
+const textsOf = (row: Row) => (column: Column) => [...new Set([display(row, column), drawnText(row, column)])];

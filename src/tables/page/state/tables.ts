@@ -10,11 +10,12 @@ import { isUnchanged } from '../../changes/canonical-table.ts';
 import { renamesBetween } from '../../changes/meaning.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { readonlyTypes } from '../../field-types.ts';
-import { attachRelations } from '../../formulas/relations.ts';
+import { attachRelations, type Names } from '../../formulas/relations.ts';
 import { canEditAssigned } from '../../records/work-policy.ts';
 import { type Column, copyTable, type Member, type Row, stored, type Table } from '../../table.ts';
 import { explicitPrimaryCells } from '../../values/primary-cells.ts';
 import { placeKey } from '../board/key.ts';
+import { boardNames } from '../board/objects.ts';
 import { openPlace, type TablePlace } from '../board/place.ts';
 import { keepAlike } from './alike.ts';
 import { fitView, followOptions, viewForTable } from './view.ts';
@@ -98,6 +99,9 @@ export function personName(id: string): string | undefined {
   return (state?.members?.find(isNamed) ?? state?.catalog.others?.find(isNamed))?.name;
 }
 
+/** What the ids in cells stand for. */
+export const names: Names = { ...boardNames, person: personName };
+
 /** Why the user can't change a locked cell. */
 export function lockReason({ type, name }: Column): string {
   if (isStale()) return 'Please wait for the current change to finish.';
@@ -111,7 +115,7 @@ function take(next: WorkspaceState | undefined): void {
   const last = state;
   if (next?.table) {
     if (next.table !== last?.table) keepAlike(next.table, last?.table?.id === next.table.id ? last.table : undefined);
-    attachRelations(next.table, next.relatedTables, place!.key);
+    attachRelations(next.table, next.relatedTables, place!.key, names);
   }
   state = next;
   if (next && (!last || next.tableId !== last.tableId)) viewForTable(place!.key, next.tableId, isLegacy(next));

@@ -4,13 +4,11 @@ import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
-import { Failure } from '../../formulas/calculation-scope.ts';
 import { type Column, type Row, stored } from '../../table.ts';
-import { cellResult } from '../../values/cell-values.ts';
-import { formatNumber, plainValue } from '../../values/values.ts';
+import { plainValue } from '../../values/values.ts';
 import { type Lane, laneOf } from '../../views/lanes.ts';
-import { dateText, rangeText } from '../cells/dates.ts';
 import { display } from '../cells/display.ts';
+import { drawnText } from '../cells/drawn-text.ts';
 import { drawPreview } from '../record/preview.ts';
 import { openRecord } from '../state/open-record.ts';
 import { isCellLocked, table } from '../state/tables.ts';
@@ -66,7 +64,7 @@ export function makeCard(id: string, move: (lane: string) => unknown): TaskCard 
       const hasPicture = fields.some(({ type }) => type === 'thumbnail');
       if (hasPicture) drawPreview(picture, row, namedMedium(row));
       const values = fields.flatMap((field) => {
-        const text = field.type === 'thumbnail' ? '' : cardText(row, field);
+        const text = field.type === 'thumbnail' ? '' : drawnText(row, field);
         return text ? [[field.name, text] as const] : [];
       });
       const next = JSON.stringify([hasPicture, values]);
@@ -99,14 +97,6 @@ function namedMedium({ versions, ...row }: Row): string | undefined {
 export function titleOf(row: Row): string {
   const text = display(row, table().columns[0]!);
   return text.startsWith('#ERROR') ? '#ERROR' : text || 'Untitled';
-}
-
-function cardText(row: Row, field: Column): string {
-  if (field.type === 'date') return dateText(stored(row, field.id));
-  if (field.type === 'daterange') return rangeText(stored(row, field.id));
-  if (field.type !== 'number') return display(row, field);
-  const value = cellResult(table(), row, field);
-  return value instanceof Failure ? `#ERROR: ${value.error.message}` : formatNumber(value, field);
 }
 
 /** So many cards are all filled at once. */

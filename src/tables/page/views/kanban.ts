@@ -34,7 +34,11 @@ export function kanbanView(): TableView {
     value: () => field()?.id ?? '',
     store: (statusColumn) => updateView({ statusColumn }),
   });
-  const note = make('span', {}, 'Columns follow the selected field; moving a card updates its table row.');
+  const note = make(
+    'span',
+    { className: 'explanation' },
+    'Columns follow the selected field; moving a card updates its table row.',
+  );
   const settings = settingsLine(groupBy.element, button('Card fields', askCardFields, { className: 'outlined' }), note);
   const board = make('div', { className: 'project-kanban' });
   const missing = make('p', { className: 'project-view-missing' });

@@ -143,3 +143,49 @@ test('records and sections move together: a deleted section leaves its records a
   const [stored] = await tables.stored();
   expect([stored!.sections, stored!.rows[0]!.sectionId]).toEqual([[{ id: 'b', name: 'Harbour' }], undefined]);
 });
+
+test('every view can be read in a narrow window, and nothing is pushed out of it', async () => {
+  const table = plan();
+  table.name = 'Everything that the river crew still has to deliver before the exhibition opens';
+  await tables.show(table);
+  /** Words that don't fit where they stand, and buttons beyond the edge. */
+  const faults = (words: string) =>
+    page.evaluate((words) => {
+      const panel = document.querySelector('.project-main')!.getBoundingClientRect();
+      const all = (selector: string) =>
+        [...document.querySelectorAll<HTMLElement>(selector)].filter((element) =>
+          element.checkVisibility({ visibilityProperty: true }),
+        );
+      const cut = all(words).filter((element) => {
+        const cell = element.closest('.calendar-day, .timeline-days') ?? element;
+        return (
+          element.scrollWidth > element.clientWidth + 1 ||
+          element.getBoundingClientRect().right > cell.getBoundingClientRect().right + 1
+        );
+      });
+      const beyond = all('.project-collection-heading > button').filter(
+        (button) => button.getBoundingClientRect().right > panel.right,
+      );
+      return [...cut, ...beyond].map((element) => element.ariaLabel || element.textContent);
+    }, words);
+  const words = {
+    Table: '.project-collection-heading > button',
+    Kanban: '.project-view-settings > button',
+    Calendar: '.calendar-day-name',
+    Timeline: '.timeline-days b',
+  };
+  const size = page.viewportSize()!;
+  try {
+    for (const [view, selector] of Object.entries(words)) {
+      await page.setViewportSize(size);
+      await layout(view);
+      await page.locator(selector).first().waitFor();
+      for (const width of [420, 600, 900]) {
+        await page.setViewportSize({ width, height: 700 });
+        await expect.poll(() => faults(selector), { message: `${view} ${width}` }).toEqual([]);
+      }
+    }
+  } finally {
+    await page.setViewportSize(size);
+  }
+});
