@@ -9,7 +9,7 @@ import { toast } from '../../../page/toast.ts';
 import { holds } from '../../field-types.ts';
 import { type Column, cellTextLimit, stored } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
-import { copyCells, isCopiedHere, pasteCells } from '../grid/clipboard.ts';
+import { copyCells, isCopiedHere, pasteCells, pasteWritten } from '../grid/clipboard.ts';
 import { historyStep, leaveCell } from '../grid/keys.ts';
 import { applyCellValue, selectCell, selectedCells, setEditing } from '../state/selection.ts';
 import { state, tableHistory } from '../state/tables.ts';
@@ -124,6 +124,7 @@ function addField(
     end();
     void run(pasteCells)(event);
   });
+  pasteWritten(field, column);
   field.addEventListener('keydown', (event) => {
     const { key } = event;
     const step = historyStep(event);

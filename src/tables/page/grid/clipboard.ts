@@ -9,7 +9,7 @@ import { pasteBlock } from '../../values/block-paste.ts';
 import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts';
 import { display } from '../cells/display.ts';
 import { dropRefused } from '../cells/refused.ts';
-import { typedValue } from '../cells/typed-value.ts';
+import { typedValue, writtenValue } from '../cells/typed-value.ts';
 import { shown } from '../state/records.ts';
 import { bounds, type CellAt, clearCells } from '../state/selection.ts';
 import { isBusy, place, save, state, stepped, table } from '../state/tables.ts';
@@ -21,6 +21,8 @@ type Copied = {
   readonly text: string;
   readonly texts: readonly (readonly string[])[];
   readonly cells: readonly (readonly CellAt[])[];
+  /** What the clipboard may have in place of the text, which came too late for it. */
+  readonly early?: string;
 };
 
 /** What was copied last, with the values themselves: links, instants and the like are more than their texts. */
@@ -31,27 +33,34 @@ let waiting = 0;
 export function copyCells(event: ClipboardEvent): void {
   if (!bounds()) return;
   event.preventDefault();
+  const now = selected();
+  event.clipboardData!.setData('text/plain', now.text);
   if (!areKeysHeld()) {
-    event.clipboardData!.setData('text/plain', take());
+    copied = now;
     return;
   }
+  // An undo is under way, and what is there now isn't what the user will see.
   waiting++;
-  void run(inTurn)(() => {
+  void run(inTurn)(async () => {
     waiting--;
-    return navigator.clipboard.writeText(take());
+    copied = { ...selected(), early: now.text };
+    const { text } = copied;
+    if (text === now.text) return;
+    await navigator.clipboard.writeText(text).catch(() => {
+      throw new Error('Copy again before you paste in another program.');
+    });
   });
 }
 
-/** Answers the selected cells as a text. */
-function take(): string {
+function selected(): Copied {
   const at = bounds();
-  if (!at) return '';
   const { unfolded, columns } = shown();
-  const across = columns.slice(at.left, at.right + 1);
-  const cells = unfolded.slice(at.top, at.bottom + 1).map((row) => across.map((column) => ({ row, column })));
+  const across = at ? columns.slice(at.left, at.right + 1) : [];
+  const cells = (at ? unfolded.slice(at.top, at.bottom + 1) : []).map((row) =>
+    across.map((column) => ({ row, column })),
+  );
   const texts = withCalculationCache(() => cells.map((line) => line.map(({ row, column }) => display(row, column))));
-  copied = { from: place!.key, text: encodeDelimited(texts), texts, cells };
-  return copied.text;
+  return { from: place!.key, text: encodeDelimited(texts), texts, cells };
 }
 
 export async function cutCells(event: ClipboardEvent): Promise<void> {
@@ -65,7 +74,17 @@ export function isCopiedHere({ clipboardData }: ClipboardEvent): boolean {
   if (waiting) return true;
   const text = clipboardData!.getData('text/plain').replaceAll('\r\n', '\n');
   // An empty cell leaves nothing there at all.
-  return copied?.text === text && (!!text || !clipboardData!.types.length);
+  return [copied?.text, copied?.early].includes(text) && (!!text || !clipboardData!.types.length);
+}
+
+/** One cell that was copied here is written into a field as its user would: the clipboard has quotes, and plain numbers. */
+export function pasteWritten(field: HTMLElement, column: Column): void {
+  field.addEventListener('paste', (event) => {
+    const [[text, ...more] = [], ...lines] = (isCopiedHere(event) && copied?.texts) || [];
+    if (event.defaultPrevented || text === undefined || more.length || lines.length) return;
+    event.preventDefault();
+    document.execCommand('insertText', false, writtenValue(column, text));
+  });
 }
 
 /** From the range's first cell on; records that are missing come at the end of the table. */
@@ -74,9 +93,11 @@ export async function pasteCells(event: ClipboardEvent): Promise<void> {
   event.preventDefault();
   const text = event.clipboardData!.getData('text/plain');
   const isOurs = isCopiedHere(event);
+  const before = waiting ? undefined : copied;
   // After an undo that is still under way, and where the keys before it lead.
   await inTurn(stepped);
-  if (isOurs) await paste(copied!.texts, copied!);
+  const ours = isOurs && (before ?? copied);
+  if (ours) await paste(ours.texts, ours);
   else if (text.length > longest) throw new Error('Paste less than 1 MB at a time.');
   else if (text) await paste(parseDelimited(text));
 }

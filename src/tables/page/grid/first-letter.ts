@@ -31,7 +31,7 @@ export function composeInCells(
     edit();
     const field = document.activeElement;
     if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
-    field.setRangeText(text, field.value.length, field.value.length, 'end');
+    field.setRangeText(text, field.selectionStart!, field.selectionEnd!, 'end');
     field.dispatchEvent(new Event('input', { bubbles: true }));
   };
 

@@ -207,7 +207,7 @@ export function gridView(): TableView {
     const column = shown().columns.find(({ id }) => id === dataset['col']);
     if (!row || !column || isCellLocked(row, column)) return false;
     const isName = column.id === table().columns[0]?.id;
-    return isName ? nameMode(row) === 'text' : !!cellKind(column.type)?.isText && column.type !== 'date';
+    return isName ? nameMode(row) === 'text' : !!cellKind(column.type)?.isText;
   };
   const composes = composeInCells(element, takesText, () => edit(undefined, range?.end, true));
   const stopPointer = selectByPointer(element, (cell, asks) => edit(undefined, cell, asks));

@@ -8,6 +8,7 @@ import { isList, plainValue } from '../../values/values.ts';
 import { optionColor } from '../cells/choices.ts';
 import { typedValue, writtenValue } from '../cells/typed-value.ts';
 import { type Choice, fillSelect, labelled, ticked } from '../chrome/inputs.ts';
+import { pasteWritten } from '../grid/clipboard.ts';
 import { personName, state, table } from '../state/tables.ts';
 import { type DateTimeFields, dateTimeFields } from './date-time.ts';
 
@@ -43,6 +44,7 @@ function plainInput(column: Column): FieldInput {
   const field = make('input', { ariaLabel: column.name, autocomplete: 'off', dir: 'auto' });
   if (['number', 'duration'].includes(column.type)) field.inputMode = 'decimal';
   if (column.type === 'timecode') field.placeholder = 'HH:MM:SS:FF';
+  pasteWritten(field, column);
   return {
     element: field,
     write: (value) => void (field.value = writtenValue(column, value)),
