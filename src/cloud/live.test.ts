@@ -373,11 +373,16 @@ test('news that begin after what is known are asked for again', () => {
 test('what shows a film that the others can’t have yet follows later, and all comes to the same board', () => {
   fc.assert(
     fc.property(randomScene, randomEdits, fc.func(fc.boolean()), (scene, edits, has) => {
+      for (const item of scene.items) if (item.type !== 'note') item.assetId = 'old';
       const told = shared(normalizeLayers(copy(scene)));
       const next = copy({ ...told }) as unknown as Scene;
       makeEdits(next, edits, 'new-');
-      for (const [at, item] of next.items.entries())
-        if (item.type !== 'note' && item.id.startsWith('new-')) item.assetId = `medium${at}`;
+      next.items = next.items.map((record, at) => {
+        const isNew = record.id.startsWith('new-');
+        if (!isNew && (record.type === 'note' || at % 3)) return record;
+        const { id, groupId, layerId } = record;
+        return item(id, { type: 'video', assetId: `medium${at}`, groupId, layerId } as Partial<Item>);
+      });
       const now = shared(normalizeLayers(next), told);
       const first = withMedia(told, now, has);
       const before = new Set(told.items.map(({ assetId }) => assetId));

@@ -56,20 +56,24 @@ export function unsent(live: Live, now: Shared, id: string, isUndo = false): Liv
 }
 
 /**
- * The board as others can have it by now: what shows a medium that they can't get yet is as they know it, or isn't there,
- * and neither is what only exists for it.
+ * The board as others can have it by now: what shows a medium that they can't get yet still shows the one before, or isn't
+ * there, and neither is what only exists for it.
  */
 export function withMedia(told: Shared, now: Shared, has: (assetId: string) => boolean): Shared {
   const waiting = new Map(
     compare(told.items, now.items).changed.flatMap(([before, item]) => {
       const { id, type, assetId } = item as unknown as Item;
       const isThere = type === 'note' || !assetId || assetId === before?.['assetId'] || has(assetId);
-      return isThere ? [] : [[id, before as Item | undefined] as const];
+      return isThere ? [] : [[id, before?.['assetId'] as string | undefined] as const];
     }),
   );
   if (!waiting.size) return now;
   const isAway = (id: string | null | undefined): boolean => !!id && waiting.has(id) && !waiting.get(id);
-  const items = now.items.flatMap((item) => (waiting.has(item.id) ? (waiting.get(item.id) ?? []) : item));
+  const items = now.items.flatMap((item) => {
+    if (!waiting.has(item.id)) return item;
+    const assetId = waiting.get(item.id);
+    return assetId ? { ...item, assetId } : [];
+  });
   const annotations = now.annotations.filter(({ parent }) => !isAway(parent));
   const layers = now.layers.filter(({ owner }) => !isAway(owner));
   const [before, after] = [filled(now, now), filled(now, { items, annotations })];

@@ -20,6 +20,7 @@ import type { Api } from './api.ts';
 import { ask, askBytes } from './ask.ts';
 import { requireBoardId } from './team-files.ts';
 import { uploadFile } from './upload-file.ts';
+import { steadyFile } from './whole-file.ts';
 
 /** What the user is asked when there is an interrupted upload, or no way to the service. */
 export type RecoveryQuestion = {
@@ -85,7 +86,15 @@ export class CloudScenes {
       const answer = await askBytes(api, boardRoutes.scene, { board: id });
       const revision = readRevision(answer);
       const isSaved = answer.status !== 204;
-      if (isSaved) await receive(answer, download);
+      let first: Response | undefined = answer;
+      const rest = steadyFile(async (options) => {
+        const next = first ?? (await askBytes(api, boardRoutes.scene, { board: id }, options));
+        first = undefined;
+        if (readRevision(next) !== revision)
+          throw Object.assign(new Error('This board was saved meanwhile. Open it again.'), { status: 409 });
+        return next;
+      });
+      if (isSaved) await receive(answer, rest, download);
       isDownloaded = true;
       const current = { id, name: board.name, access: board.access, revision, target };
       const opened = async (source: string | undefined, recovery?: BoardLoad['recovery']): Promise<OpenedArchive> => {
@@ -207,15 +216,15 @@ function readRevision({ headers }: Response): number {
   return revision;
 }
 
-async function receive({ headers, body }: Response, path: string): Promise<void> {
+async function receive({ headers }: Response, bytes: AsyncIterable<Uint8Array>, path: string): Promise<void> {
   if (Number(headers.get('Content-Length')) > ARCHIVE_LIMITS.archive)
     throw new Error('This board is too large to open safely. Your local recovery is preserved.');
-  await pipeline(limited(body), createWriteStream(path, { flags: 'wx' }));
+  await pipeline(limited(bytes), createWriteStream(path, { flags: 'wx' }));
 }
 
-async function* limited(body: ReadableStream<Uint8Array> | null): AsyncGenerator<Uint8Array> {
+async function* limited(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   let size = 0;
-  for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
+  for await (const part of bytes) {
     size += part.length;
     if (size > ARCHIVE_LIMITS.archive) throw new Error('This board is too large to open safely.');
     yield part;

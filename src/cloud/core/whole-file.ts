@@ -30,12 +30,16 @@ export async function* steadyFile(
       const { status, headers, body } = await call({ headers: { Range: `bytes=${at}-` }, longest: patience });
       // Whoever knows no ranges begins anew.
       if (status !== 206 && at) throw unreachable(new Error('The rest of the file can’t be had.'));
-      size = Number(/\/(\d+)$/.exec(headers.get('Content-Range') ?? '')?.[1] ?? 0);
+      size = Number(
+        /\/(\d+)$/.exec(headers.get('Content-Range') ?? '')?.[1] ?? headers.get('Content-Length') ?? Number.NaN,
+      );
       for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
         at += part.length;
         yield part;
       }
+      if (Number.isNaN(size)) return;
     } catch (error) {
+      if (Number.isNaN(size)) throw unreachable(error);
       failure = error;
     }
     if (at > before) failures = 0;

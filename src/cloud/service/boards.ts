@@ -192,10 +192,11 @@ export const boards: Subject = {
         return {};
       }),
 
-      on(boardRoutes.scene, viewer, ({ board }) => {
+      on(boardRoutes.scene, viewer, (request) => {
+        const { board } = request;
         const headers = { 'X-Scene-Revision': board.archive_revision };
         return board.archive
-          ? file(files.path('archives', board.archive), 'application/octet-stream', undefined, headers)
+          ? file(files.path('archives', board.archive), 'application/octet-stream', request, headers)
           : new Reply(204, headers);
       }),
     ];

@@ -14,6 +14,7 @@ import { isDiskFull } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { readBytes } from '../../service/request.ts';
 import { proof, writeForOwner } from '../../service/settings.ts';
+import { takeSteadyRequests } from '../../service/steady-requests.ts';
 import { unreadAnswers } from '../../service/unread.ts';
 import {
   type HostMessage,
@@ -74,6 +75,7 @@ export async function start({ directory, port = usualPort }: { directory: string
   const server = createServer();
   // Longer than applications keep a connection for later, or they would meet closed ones.
   server.keepAliveTimeout = 90_000;
+  takeSteadyRequests(server);
   const ownPort = (): number => (server.address() as AddressInfo).port;
   const live = new WebSocketServer({ noServer: true, maxPayload: largestMessage });
   const looking = new WebSocketServer({ noServer: true, maxPayload: largestLook });

@@ -19,6 +19,7 @@ import { json, Reply } from '../../service/reply.ts';
 import { incoming } from '../../service/request.ts';
 import { router } from '../../service/router.ts';
 import { makeSettings, proof, writeSettings } from '../../service/settings.ts';
+import { takeSteadyRequests } from '../../service/steady-requests.ts';
 import { Store } from '../../service/store.ts';
 import { strayTables } from '../../service/strays.ts';
 import { Streams } from '../../service/streams.ts';
@@ -82,6 +83,7 @@ export async function startService({
   const server = createServer();
   // Longer than applications keep a connection for later, or they would meet closed ones.
   server.keepAliveTimeout = 90_000;
+  takeSteadyRequests(server);
   let own: number;
   try {
     const all = [...subjects, { name: 'uploads', tables: uploadTables }, { name: 'strays', tables: strayTables }];

@@ -1,5 +1,6 @@
 // One question to the user's own model, and its whole answer, in the Responses form.
 
+import { within } from '../../../cloud/core/cloud-fetch.ts';
 import { type Fields, fields, isList } from '../../../model/reading.ts';
 import { type Provider, providerHeaders, providerOrigins } from '../../core/provider-keys.ts';
 import { anthropicRequest, anthropicResponse } from '../messages.ts';
@@ -24,7 +25,7 @@ export async function askModel(
       ...{ method: 'POST', redirect: 'error', credentials: 'omit' },
       headers: { 'Content-Type': 'application/json', ...providerHeaders(provider, key) },
       body: JSON.stringify(body),
-      signal: AbortSignal.any([signal, AbortSignal.timeout(longest)]),
+      signal: within(longest, signal),
     },
   );
   if (!answer.ok) throw refusalOf(answer.status, await answer.json().catch(() => undefined));
