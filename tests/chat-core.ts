@@ -19,6 +19,9 @@ export const asked: string[] = [];
 export const failing = new Map<string, string | { error: string; status: number }>();
 export const waiting = new Set<string>();
 
+/** What counts as read: by conversation or thread, up to which message. */
+export const reads: [place: string, seq: number][] = [];
+
 const listeners = new Map<string, Set<(news: unknown) => void>>();
 export function tell(name: string, news: unknown): void {
   for (const listener of listeners.get(name) ?? []) listener(news);
@@ -76,6 +79,7 @@ const actions: Record<string, (place: string, data: Data) => unknown> = {
     change(place, id, { reactions });
   },
   preview: () => pictures.preview,
+  read: (place, { seq, thread }) => void reads.push([(thread as string) ?? place, seq as number]),
   rename: (_, { name }) => ({ name }),
   create: (_, { users, name }) => ({ conversation: meet(users as string[], name as string) }),
 };
@@ -85,7 +89,15 @@ export function meet(users: readonly string[], name = '', unread = 0): Conversat
   const kind = users.length > 1 ? 'group' : 'direct';
   const members = [me, ...users].map((id) => ({ id, name: id, avatar: '' }));
   const newest = { lastId: null, lastAt: null, senderId: null };
-  const conversation = { id: users.join(), kind, name: name || users.join(', '), members, unread, ...newest } as const;
+  const conversation = {
+    id: users.join(),
+    kind,
+    name: name || users.join(', '),
+    members,
+    unread,
+    readSeq: 0,
+    ...newest,
+  } as const;
   conversations.push(conversation);
   return conversation;
 }

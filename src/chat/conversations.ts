@@ -10,6 +10,8 @@ export type Conversation = {
   /** The asking member is among them. */
   members: Member[];
   unread: number;
+  /** All messages up to that `seq` have been read, apart from those in threads. */
+  readSeq?: number;
   /** Of the newest message: its id, time and author; null before the first one. */
   lastId: string | null;
   lastAt: number | null;

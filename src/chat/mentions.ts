@@ -1,5 +1,6 @@
 // Names behind an "@": which one is being written, and who is meant by those that stand in a text.
 
+import { nameFinder } from '../people/mentions-in-text.ts';
 import { folded } from '../text/folded.ts';
 
 type Named = { readonly id: string; readonly name: string };
@@ -24,14 +25,7 @@ export function offered<Person extends Named>(people: readonly Person[], query: 
 export function mentioned(text: string, people: readonly Named[], chosen: readonly string[]): string[] {
   const isNamed = ({ name }: Named): boolean => text.includes(`@${name.split(' ')[0]}`);
   const ids = new Set(chosen.filter((id) => !people.some((person) => person.id === id && !isNamed(person))));
-  const longestFirst = people.filter(({ name }) => name).toSorted((a, b) => b.name.length - a.name.length);
-  for (const { index } of text.matchAll(/(?<![\p{L}\p{N}])@/gu)) {
-    const rest = text.slice(index + 1);
-    const found = longestFirst.find(
-      ({ name }) => rest.startsWith(name) && !/^[\p{L}\p{N}]/u.test(rest.slice(name.length)),
-    );
-    const same = people.filter(({ name }) => name === found?.name);
-    if (!same.some(({ id }) => ids.has(id))) for (const { id } of same) ids.add(id);
-  }
+  for (const { ids: same } of nameFinder(people)(text))
+    if (!same.some((id) => ids.has(id))) for (const id of same) ids.add(id);
   return [...ids];
 }

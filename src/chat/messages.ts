@@ -50,6 +50,8 @@ export type Message = {
   parentId: string | null;
   /** How many replies a root has. */
   replies: number;
+  /** Of these, how many the asking member has yet to read. Only conversations count them. */
+  unreadReplies?: number;
   files: Attachment[];
   gif: Gif | null;
   reactions: Reaction[];

@@ -49,8 +49,8 @@ export type ChatActions = PlaceActions & {
 
 export type DirectActions = PlaceActions & {
   rename(data: { name: string }): { name: string };
-  /** All messages up to that `seq` have been read. */
-  read(data: { seq: number }): unknown;
+  /** All messages up to that `seq` have been read, in that thread or beside all threads. */
+  read(data: { seq: number; thread?: string | undefined }): unknown;
   leave(): unknown;
 };
 

@@ -61,7 +61,10 @@ export const conversationRoutes = {
     answer: { profile: Profile };
   }>(),
   rename: put('/api/conversations/:conversation/name')<{ body: { name: string }; answer: { name: string } }>(),
-  /** All up to that message has been read. */
-  read: post('/api/conversations/:conversation/read')<{ body: { seq: number }; answer: Done }>(),
+  /** All up to that message has been read, in that thread or beside all threads. */
+  read: post('/api/conversations/:conversation/read')<{
+    body: { seq: number; thread?: string | undefined };
+    answer: Done;
+  }>(),
   leave: post('/api/conversations/:conversation/leave')<{ answer: Done }>(),
 };

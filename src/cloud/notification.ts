@@ -14,6 +14,8 @@ export type MemberNotification = {
   parent_id: string;
   /** In milliseconds; null while unread. */
   read_at: number | null;
+  /** How the message begins that mentions him. */
+  text?: string;
   task_title?: string;
   due_date?: string;
   task_deleted?: boolean;

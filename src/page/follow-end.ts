@@ -4,6 +4,8 @@
 const near = 90;
 /** and one who goes up doesn't, once he is so far from it. */
 const left = 8;
+/** In pixels. */
+const someLines = 60;
 /** In milliseconds: so long a scroll counts as the user's after the page has shown what he did. */
 const intent = 500;
 /** In milliseconds: so long what was brought into view stays where it is, while messages around it get their height. */
@@ -15,6 +17,8 @@ export type ListPlace = { readonly isFollowing: boolean; readonly message?: stri
 export type Follow = {
   isFollowing(): boolean;
   place(): ListPlace;
+  /** The names of the messages of which at least some lines can be read. */
+  inView(): string[];
   restore(place: ListPlace | undefined): void;
   /** Goes to the end, and stays there. */
   latest(): void;
@@ -105,15 +109,25 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   sizes.observe(content);
 
   const below = (row: Element): number => row.getBoundingClientRect().top - list.getBoundingClientRect().top;
+  const rows = (): HTMLElement[] => [...content.querySelectorAll<HTMLElement>(':scope > [data-message]')];
   /** The first message in view. */
   const firstSeen = (): HTMLElement | undefined => {
     const edge = list.getBoundingClientRect().top;
-    const rows = [...content.querySelectorAll<HTMLElement>(':scope > [data-message]')];
-    return rows.find((row) => row.getBoundingClientRect().bottom > edge);
+    return rows().find((row) => row.getBoundingClientRect().bottom > edge);
+  };
+
+  const inView = (): string[] => {
+    const { top, bottom } = list.getBoundingClientRect();
+    return rows().flatMap((row) => {
+      const each = row.getBoundingClientRect();
+      const seen = Math.min(each.bottom, bottom) - Math.max(each.top, top);
+      return seen > 0 && seen >= Math.min(each.height - 1, someLines) ? row.dataset['message']! : [];
+    });
   };
 
   return {
     isFollowing: () => following,
+    inView,
     place() {
       const row = following ? undefined : firstSeen();
       return { isFollowing: following, ...(row && { message: row.dataset['message']!, offset: below(row) }) };

@@ -18,6 +18,8 @@ export type NotificationActions = {
   list(): Preferences & { notifications: MemberNotification[] };
   /** Those that are named. */
   preferences(data: Partial<Preferences>): void;
+  /** The user has seen what it is about. */
+  read(data: { id: string }): void;
   /** Marks it as read, and shows what it is about. */
   open(data: { id: string }): void;
 };

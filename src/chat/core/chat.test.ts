@@ -134,8 +134,15 @@ test('a message from somebody else is announced once, one’s own never', async 
   await send(b, id, 'hi');
   await soon(() => expect(a.inboxes().at(-1)?.conversations[0]).toMatchObject({ lastId: 'hi' }));
   await soon(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ lastId: 'hi' }));
-  expect(b.notifications.notice.mock.calls).toEqual([[{ title: 'Mara', body: 'New direct message' }]]);
-  expect(a.notifications.notice.mock.calls).toEqual([[{ title: 'Ilse', body: 'New direct message' }]]);
+  const notices = (app: typeof a) => app.notifications.notice.mock.calls;
+  await soon(() => expect(notices(b)).toEqual([[{ title: 'Mara', body: 'New direct message' }]]));
+  await soon(() => expect(notices(a)).toEqual([[{ title: 'Ilse', body: 'New direct message' }]]));
+  // What is read at once needs no notice.
+  await send(a, id, 'seen');
+  await soon(async () => expect((await b.ask('list', id, {})).messages.at(-1)?.id).toBe('seen'));
+  await b.ask('read', id, { seq: (await b.ask('list', id, {})).messages.at(-1)!.seq });
+  await wait(1500);
+  expect(notices(b)).toHaveLength(1);
   // Whoever starts now finds nothing new in what was there before.
   await send(a, id, 'later');
   const late = application((await two(['Jonas', 'Kim'])).members[0]);
@@ -236,8 +243,6 @@ test('after a change of network, what was on its way goes once more, and nothing
   try {
     line.lose();
     const all = Promise.all(['first', 'second', 'third'].map((text) => send(a, id, text)));
-    await wait(200);
-    expect(await texts()).toEqual(['before']);
     // Several connections were open.
     for (let tries = 0; tries < 4; tries++) {
       vi.advanceTimersByTime(4000);

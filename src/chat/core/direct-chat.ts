@@ -1,5 +1,6 @@
 // Conversations between people: the inbox that every window shows, and the one conversation that is open.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import type { With } from '../../bridge/bridge.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
@@ -29,6 +30,8 @@ export type DirectChatOptions = {
 
 /** In milliseconds. News come by the account's stream; this is for those that it can't bring. */
 const pollEvery = 60_000;
+/** In milliseconds, from a message to the system's notice of it. */
+const glance = 1000;
 
 export function directChat(options: DirectChatOptions): Handlers<ConversationActions> {
   const { api, events, canvas, chatWindow, requests, notifications } = options;
@@ -42,6 +45,8 @@ export function directChat(options: DirectChatOptions): Handlers<ConversationAct
   let me: string | undefined;
   /** The newest message of each conversation, as of the last look; unknown before the first one of a member. */
   let newest: Map<string, string | null> | undefined;
+  /** The conversations with something to read. */
+  let unread = new Set<string>();
   let polling: Promise<void> | undefined;
   let isDue = false;
   /** Counts the changes of the account: what was asked before one is nobody's business after it. */
@@ -85,6 +90,7 @@ export function directChat(options: DirectChatOptions): Handlers<ConversationAct
     });
     if (asked !== turn) return;
     const { conversations } = inbox;
+    unread = new Set(conversations.flatMap(({ id, unread }) => (unread ? id : [])));
     notifications.setUnread('direct', conversations.filter(({ unread }) => unread > 0).length);
     if (inbox.me !== me) {
       if (me !== undefined) unsubscribe();
@@ -103,6 +109,9 @@ export function directChat(options: DirectChatOptions): Handlers<ConversationAct
   async function announce(conversation: Conversation): Promise<void> {
     const { kind, name, lastId, senderId, lastAt } = conversation;
     void notifications.heard({ messageId: lastId!, senderId: senderId!, createdAt: lastAt! });
+    // Whoever looks at the conversation has read it by then.
+    await wait(glance, undefined, { ref: false });
+    if (!unread.has(conversation.id)) return;
     const body = kind === 'direct' ? 'New direct message' : 'New group message';
     if (!(await notifications.notice({ title: name, body }))) return;
     tellAll(directMembers.onDirectEvent.channel, { type: 'open', conversation });
@@ -113,6 +122,7 @@ export function directChat(options: DirectChatOptions): Handlers<ConversationAct
     if (me === undefined) return;
     unsubscribe();
     me = newest = undefined;
+    unread.clear();
     notifications.setUnread('direct', 0);
     tellAll(directMembers.onDirectInbox.channel, { me: null, conversations: [], online: [] });
   }
@@ -132,8 +142,13 @@ export function directChat(options: DirectChatOptions): Handlers<ConversationAct
     'profile-save': (_, { conversationId, ...fields }) => ask(api, accountRoutes.changeProfile, { body: fields }),
     rename: ({ id }, { name }) =>
       thenPoll(ask(api, conversationRoutes.rename, { conversation: id, body: { name: name as string } })),
-    read: ({ id }, { seq }) =>
-      thenPoll(ask(api, conversationRoutes.read, { conversation: id, body: { seq: seq as number } })),
+    read: ({ id }, { seq, thread }) =>
+      thenPoll(
+        ask(api, conversationRoutes.read, {
+          conversation: id,
+          body: { seq: seq as number, thread: isText(thread) ? thread : undefined },
+        }),
+      ),
     leave: ({ id }) => thenPoll(ask(api, conversationRoutes.leave, { conversation: id })),
     send: (place, data) => thenPoll(requests.send(place, data)),
   };

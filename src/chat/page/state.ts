@@ -48,6 +48,11 @@ export const refreshWanted = announcement();
 /** Somebody wants to write there. */
 export const conversationWanted = announcement<ChatContext>();
 
+let passes = false;
+/** The panel came because the pointer was near, and nobody has used it yet. */
+export const isPassing = (): boolean => passes;
+export const setPassing = (passing: boolean): void => void (passes = passing);
+
 export const isOpen = (): boolean => isShown;
 /** The one of whom a conversation's picture is, and nobody on a board. */
 export const otherMember = ({ members: people = [] }: ChatContext, self = me): Member | undefined =>

@@ -17,6 +17,7 @@ import { folded } from '../../text/folded.ts';
 import type { Conversation } from '../conversations.ts';
 import { conversationRoutes } from '../routes.ts';
 import { type ConversationRow, inConversation, membersOf } from './places.ts';
+import { markThread, threadTables, unreadReplies } from './threads.ts';
 
 const tables = [
   `CREATE TABLE conversations (
@@ -29,6 +30,7 @@ const tables = [
      read_seq INTEGER NOT NULL DEFAULT 0, has_left INTEGER NOT NULL DEFAULT 0, PRIMARY KEY (conversation, account)
    ) WITHOUT ROWID;
    CREATE INDEX conversations_of ON conversation_members (account);`,
+  threadTables,
 ];
 
 /** The one who creates a group is among them. */
@@ -76,13 +78,15 @@ function inboxOf(store: Store, me: string, known?: string): { conversations: Con
     );
     const { unread } = store.get<{ unread: number }>(
       `SELECT count(*) AS unread FROM
-         (SELECT 1 FROM messages WHERE place = ? AND seq > ? AND account <> ? AND deleted = 0 LIMIT ?)`,
+         (SELECT 1 FROM messages WHERE place = ? AND seq > ? AND parent IS NULL AND account <> ? AND deleted = 0 LIMIT ?)`,
       ...[place, row.read_seq, me, mostUnread],
     )!;
+    const replies = [...unreadReplies(store, row.id, me).values()].reduce((sum, count) => sum + count, 0);
     const members = byConversation.get(row.id)!;
     const others = members.filter(({ id }) => id !== me).map(({ name }) => name);
     const conversation: Conversation = {
-      ...{ id: row.id, kind: row.kind, name: row.name || others.join(', '), members, unread },
+      ...{ id: row.id, kind: row.kind, name: row.name || others.join(', '), members, unread: unread + replies },
+      readSeq: row.read_seq,
       ...{ lastId: last?.id ?? null, lastAt: last?.created_at ?? null, senderId: last?.account ?? null },
     };
     return { conversation, at: last?.created_at ?? row.created_at };
@@ -200,8 +204,12 @@ export const conversations: Subject = {
       }),
 
       on(conversationRoutes.read, inConversation, async ({ account, conversation, body }) => {
-        const { seq } = await body();
+        const { seq, thread } = await body();
         if (!Number.isSafeInteger(seq)) throw new Refusal(400, 'There is no such message.');
+        if (isText(thread, 100)) {
+          if (markThread(store, conversation.id, account.id, thread, seq as number)) tell([account.id]);
+          return {};
+        }
         const { changes } = store.run(
           'UPDATE conversation_members SET read_seq = @seq WHERE conversation = @id AND account = @account AND read_seq < @seq',
           { seq: seq as number, id: conversation.id, account: account.id },

@@ -17,6 +17,7 @@ export const messageTables = [
      PRIMARY KEY (place, message, emoji, account)
    ) WITHOUT ROWID;`,
   `CREATE INDEX messages_of ON messages (account, octet_length(text));`,
+  `CREATE INDEX replies ON messages (place, seq) WHERE parent IS NOT NULL;`,
 ];
 
 export type MessageRow = {

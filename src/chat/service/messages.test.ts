@@ -198,6 +198,37 @@ test('the inbox counts what others wrote, and every device of the reader hears o
   await hearing;
 });
 
+test('each thread is read for itself, and so is the conversation around it', async () => {
+  const place = await conversation(mara, ilse, jonas);
+  const inbox = async () =>
+    (await ask(mara, conversationRoutes.inbox, { query: {} })).conversations.find(({ id }) => id === place.place)!;
+  const read = (seq: number, thread?: string) =>
+    ask(mara, conversationRoutes.read, { conversation: place.place, body: { seq, thread } });
+  await send(jonas, place, 'root');
+  await send(jonas, place, 'other');
+  for (const [id, parentId] of [
+    ['r1', 'root'],
+    ['r2', 'root'],
+    ['o1', 'other'],
+  ] as const)
+    await ask(jonas, chatRoutes.send, { ...place, body: { id, text: id, parentId } });
+  await send(jonas, place, 'last');
+  // Whoever writes hasn't read by that what the others have written.
+  await send(mara, place, 'own');
+  const { seq } = (await list(mara, place)).messages.at(-1)!;
+  expect((await inbox()).unread).toBe(6);
+  await read(seq);
+  expect(await inbox()).toMatchObject({ unread: 3, readSeq: seq });
+  const unread = async () => (await list(mara, place)).messages.map(({ unreadReplies = 0 }) => unreadReplies);
+  expect(await unread()).toEqual([2, 1, 0, 0]);
+  await read(seq, 'root');
+  expect([await unread(), (await inbox()).unread]).toEqual([[0, 1, 0, 0], 1]);
+  await read(seq, 'other');
+  expect((await inbox()).unread).toBe(0);
+  await ask(jonas, chatRoutes.send, { ...place, body: { id: 'r3', text: 'r3', parentId: 'root' } });
+  expect(await unread()).toEqual([1, 0, 0, 0]);
+});
+
 test('nobody fills the inbox of everybody else', async () => {
   const made = await Promise.allSettled(Array.from({ length: 40 }, () => conversation(jonas, mara, ilse)));
   // Twenty at once, and one more every three seconds.

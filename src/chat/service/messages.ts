@@ -1,7 +1,7 @@
 // What people write on boards and in conversations.
 
 import { eventRoutes } from '../../cloud/routes.ts';
-import { notify } from '../../cloud/service/notify.ts';
+import { notify, tellNotified } from '../../cloud/service/notify.ts';
 import { demandShare } from '../../cloud/service/uploads.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { Pace } from '../../service/pace.ts';
@@ -10,11 +10,12 @@ import { risen } from '../../service/store.ts';
 import { accountPlace } from '../../service/streams.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { validGif } from '../gifs.ts';
-import { type Gif, longestText, mostFiles, type NewMessage } from '../messages.ts';
+import { type Gif, longestText, type Message, mostFiles, type NewMessage } from '../messages.ts';
 import { chatRoutes } from '../routes.ts';
 import { attach, detach, hasFiles } from './attachments.ts';
 import { findMessage, lastSeq, type MessageRow, messageTables, readPage, writtenBy } from './message-store.ts';
 import { membersOf, type Place, participant } from './places.ts';
+import { unreadReplies } from './threads.ts';
 
 const mostMentions = 1000;
 /** Different ones to a message. */
@@ -57,7 +58,11 @@ export const messages: Subject = {
       on(chatRoutes.messages, participant, ({ account, place, query }) => {
         const before = query.before === undefined ? undefined : Number(query.before);
         if (before !== undefined && !Number.isSafeInteger(before)) throw new Refusal(400, 'There is no such message.');
-        return readPage(store, place.key, account.id, query.thread || null, before);
+        const page = readPage(store, place.key, account.id, query.thread || null, before);
+        if (!place.conversation || query.thread) return page;
+        const unread = unreadReplies(store, place.conversation.id, account.id);
+        const marked = (message: Message): Message => ({ ...message, unreadReplies: unread.get(message.id) ?? 0 });
+        return unread.size ? { ...page, messages: page.messages.map(marked) } : page;
       }),
 
       on(chatRoutes.send, participant, async ({ account, place, body }) => {
@@ -92,10 +97,6 @@ export const messages: Subject = {
             const { id, kind } = place.conversation;
             // Whoever has left a direct conversation is back in it as soon as one of the two writes.
             if (kind === 'direct') store.run('UPDATE conversation_members SET has_left = 0 WHERE conversation = ?', id);
-            store.run(
-              'UPDATE conversation_members SET read_seq = ? WHERE conversation = ? AND account = ?',
-              ...[seq, id, account.id],
-            );
           }
           return true;
         });
@@ -132,6 +133,13 @@ export const messages: Subject = {
         });
         deleteFiles();
         tell(place);
+        // It goes from the lists of those whom it mentioned.
+        if (place.board)
+          for (const each of store.all<{ account: string }>(
+            "SELECT account FROM notifications WHERE board = ? AND about = ? AND kind = 'mention'",
+            ...[place.board.id, id],
+          ))
+            tellNotified(service, each.account);
         return {};
       }),
 

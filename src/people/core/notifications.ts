@@ -182,6 +182,9 @@ export function notificationService(options: NotificationOptions) {
       tell(peopleMembers.onSoundSettings.channel, preferences.get());
       return written;
     },
+    async read({ id }) {
+      await ask(session.api, notificationRoutes.read, { body: { id: String(id) } });
+    },
     open: ({ id }) => open(id),
   };
 

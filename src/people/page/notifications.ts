@@ -3,6 +3,7 @@
 import type { MemberNotification } from '../../cloud/notification.ts';
 import { make } from '../../page/elements.ts';
 import { call } from '../../page/results.ts';
+import { isolated } from '../../text/isolated.ts';
 import { assignmentCopy, deed } from '../notification-text.ts';
 import type { Preferences } from '../requests.ts';
 import { type FaultLine, faultLine, fillLater, openPeopleDialog } from './dialog.ts';
@@ -88,6 +89,15 @@ function entry(news: MemberNotification, open: () => Promise<void>): HTMLElement
         'button',
         { type: 'button', className: `people-row${isNew ? ' is-new' : ''}`, title: news.board_name },
         make('span', { dir: 'auto' }, `${deed(news)}${isNew ? ' · new' : ''}`),
+        ' ',
+        make(
+          'small',
+          { dir: 'auto' },
+          [news.board_name, news.text]
+            .filter(Boolean)
+            .map((each) => isolated(each!))
+            .join(' · '),
+        ),
       ),
     );
 

@@ -187,3 +187,12 @@ test('a record that is given to somebody is told once, and then follows its tabl
   await send(null);
   expect(await news(ilse)).toEqual(told(`Scheduled when assigned: ${day('2027-01-11')}`, 'Table deleted'));
 });
+
+test('a mention says how its message begins, and goes with it', async () => {
+  const board = await newBoard();
+  const place = { kind: 'boards', place: board } as const;
+  await ask(mara, chatRoutes.send, { ...place, body: { id: 'rim', text: '@Ilse thinner?', mentions: [ilse.id] } });
+  expect((await listOf(ilse))[0]).toMatchObject({ board_name: 'Kiln', message_id: 'rim', text: '@Ilse thinner?' });
+  await ask(mara, chatRoutes.remove, { ...place, message: 'rim' });
+  expect((await listOf(ilse)).filter(({ message_id }) => message_id === 'rim')).toEqual([]);
+});

@@ -5,14 +5,21 @@ import { member, viewer } from '../../cloud/service/guards.ts';
 import { notificationTables, notify, tellNotified } from '../../cloud/service/notify.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
+import { boardPlace } from '../../service/streams.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
 import { withCalculationCache } from '../../tables/formulas/calculation-scope.ts';
 import { assignedRecords } from '../../tables/service/assigned-records.ts';
 import { notificationRoutes, peopleRoutes } from '../routes.ts';
 
 const longestList = 200;
+/** Of a message, in characters. */
+const longestText = 120;
 
-type Row = Omit<MemberNotification, 'record' | 'task_deleted'> & { record: string | null; task_title: string | null };
+type Row = Omit<MemberNotification, 'record' | 'task_deleted' | 'text'> & {
+  record: string | null;
+  task_title: string | null;
+  text: string | null;
+};
 
 /** What one member has been told of, and how he marks it. */
 export function memberNotifications(service: Service) {
@@ -27,18 +34,21 @@ export function memberNotifications(service: Service) {
     return store
       .all<Row>(
         `SELECT n.id, n.kind, b.id AS board_id, b.name AS board_name, a.name AS actor, n.about AS message_id,
-                n.parent AS parent_id, n.read_at, n.record, t.title AS task_title, t.due_date
+                n.parent AS parent_id, n.read_at, n.record, t.title AS task_title, t.due_date,
+                substr(c.text, 1, @longestText) AS text
          FROM notifications n
          JOIN boards b ON b.id = n.board AND b.deleted_at IS NULL
          JOIN accounts a ON a.id = n.actor
          LEFT JOIN board_members m ON m.board = b.id AND m.account = n.account
          LEFT JOIN tasks t ON t.board = n.board AND t.id = n.about
-         WHERE n.account = @account AND (b.owner = @account OR m.role IS NOT NULL OR b.visibility = 'team')
+         LEFT JOIN messages c ON n.kind = 'mention' AND c.place = @places || n.board AND c.id = n.about
+         WHERE n.account = @account AND coalesce(c.deleted, 0) = 0 AND (b.owner = @account OR m.role IS NOT NULL OR b.visibility = 'team')
          ORDER BY n.number DESC LIMIT @longestList`,
-        { account, longestList },
+        { account, longestList, longestText, places: boardPlace('') },
       )
-      .map(({ record, task_title, due_date, ...told }) => ({
+      .map(({ record, task_title, due_date, text, ...told }) => ({
         ...told,
+        ...(text && { text }),
         ...(told.kind === 'task' && {
           task_title: task_title ?? '',
           due_date: due_date ?? '',

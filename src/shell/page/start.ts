@@ -31,6 +31,7 @@ import { installWindowMoves } from '../../canvas/page/panels/move-window.ts';
 import { installQuality } from '../../canvas/page/panels/quality.ts';
 import { installReveal } from '../../canvas/page/panels/reveal.ts';
 import { installRightClick } from '../../canvas/page/panels/right-click.ts';
+import { installSpokenSelection } from '../../canvas/page/panels/selection-spoken.ts';
 import { installStatus } from '../../canvas/page/panels/status.ts';
 import { installToolbox } from '../../canvas/page/panels/toolbox.ts';
 import { editTextAt } from '../../canvas/page/text/canvas-text.ts';
@@ -91,6 +92,7 @@ export function start(): void {
   installToolbox();
   installButtons();
   installStatus();
+  installSpokenSelection();
   installAssetFocus();
   installReveal();
   installQuality();

@@ -4,6 +4,7 @@
 import { reversal } from '../../../model/changes.ts';
 import { later } from '../../../page/later.ts';
 import { run } from '../../../page/results.ts';
+import { say } from '../../../page/spoken.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from './access.ts';
 import { markChanged, standing, takeOver } from './edits.ts';
@@ -45,6 +46,7 @@ function travel(direction: Direction, carriedOut: NonNullable<typeof accepted>):
   returnStep(direction, step, back, { from: next, to: before });
   takeOver(next, 'undo', before);
   markChanged();
+  say(direction === 'undo' ? 'Undone' : 'Done again');
 }
 
 export const undo = (): void => travelHistory('undo');

@@ -6,6 +6,7 @@ import { ancestors } from '../../../model/layout.ts';
 import type { Annotation, Group, Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { openList } from '../../../page/announcement.ts';
+import { say } from '../../../page/spoken.ts';
 import { requireEdit } from '../board/access.ts';
 import { edit } from '../board/edits.ts';
 import { scene, thisBoard } from '../board/scene.ts';
@@ -28,9 +29,16 @@ export const deletionOfSelection = () =>
 
 export const deleteSelected = oneAtATime(async () => {
   const plan = deletionOfSelection();
-  if (!plan.items.size && !plan.annotations.size && !plan.groups.size) return;
+  const count = plan.items.size + plan.annotations.size;
+  if (!count && !plan.groups.size) {
+    if (selected.size + selectedAnnotations.size) say('Nothing deleted: what is selected is locked');
+    return;
+  }
   requireEdit();
-  if ((plan.items.size || plan.groups.size) && !(await mayGo(plan.items, plan.groups))) return;
+  if ((plan.items.size || plan.groups.size) && !(await mayGo(plan.items, plan.groups))) {
+    say('Nothing deleted');
+    return;
+  }
 
   leaveAssetFocus();
   edit(() => {
@@ -44,6 +52,7 @@ export const deleteSelected = oneAtATime(async () => {
   });
   setSelection([]);
   updateSelection();
+  say(count === 1 ? '1 item deleted' : `${count} items deleted`);
 });
 
 async function mayGo(items: Ids, groups: Ids): Promise<boolean> {

@@ -2,6 +2,7 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
+import { longestText } from '../../messages.ts';
 import { askPlace } from '../ask-chat.ts';
 import { changeOf, keepChange } from '../composer/drafts.ts';
 import { upload } from '../composer/uploads.ts';
@@ -9,9 +10,6 @@ import { context, runInChat, showStatus } from '../state.ts';
 import { refresh, revise } from './loaded.ts';
 import type { MessageRow } from './message.ts';
 import { deleteMessage } from './own-changes.ts';
-
-/** Unless the message is longer already. */
-const longest = 12_000;
 
 export function editMessage(row: MessageRow): void {
   row.form ??= editForm(row);
@@ -34,7 +32,7 @@ function editForm(row: MessageRow): HTMLElement {
   const place = context!;
   const { id, text } = row.message;
   const field = make('textarea', {
-    ...{ value: changeOf(id) ?? text, maxLength: Math.max(longest, text.length) },
+    ...{ value: changeOf(id) ?? text, maxLength: longestText },
     ...{ ariaLabel: 'Edit message', dir: 'auto' },
   });
   const cancel = make('button', { type: 'button', className: 'small' }, 'Cancel');

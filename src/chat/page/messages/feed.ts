@@ -10,12 +10,14 @@ import { emptyPage } from '../../message-pages.ts';
 import type { MessagePage } from '../../messages.ts';
 import { arrived, forgetSent, outgoingChanged, outgoingIn, sent } from '../composer/outgoing.ts';
 import { inboxChanged } from '../inbox.ts';
+import { navigationChanged } from '../navigation/navigation.ts';
 import { context, contextChanged, isOpen, stateChanged, threadId } from '../state.ts';
 import { installActions } from './actions.ts';
 import { closeQuestion } from './edit.ts';
 import { messageList } from './list.ts';
 import {
   leaveThread,
+  loadEarlier,
   main,
   pagesChanged,
   readAround,
@@ -27,6 +29,7 @@ import {
 } from './loaded.ts';
 import type { MessageRow, Shown } from './message.ts';
 import { asSeen, ownChange } from './own-changes.ts';
+import { firstUnread, hasUnseen, isWatched, sawMessages, whenUsed } from './seen.ts';
 
 export type Feed = {
   readonly element: HTMLElement;
@@ -51,6 +54,8 @@ function withOutgoing({ messages }: MessagePage, thread: string | undefined): Sh
 
 /** In milliseconds. */
 const markedFor = 4000;
+/** Who comes back after weeks begins no further up than so many pages. */
+const mostPages = 8;
 
 export function messageFeed(): Feed {
   const back = make('button', { type: 'button', className: 'bare small', ariaLabel: 'Exit thread' });
@@ -123,10 +128,52 @@ export function messageFeed(): Feed {
     }
     paintLatest();
   };
-  const work = { draw: () => isOpen() && draw() };
+  /** Messages may have come that nobody has watched: what is unread begins further up than the list stands. */
+  let isBack = true;
+  let isFresh = false;
+  let pagesRead = 0;
+  const look = (): void => {
+    if (!context || !isWatched()) {
+      isBack = true;
+      return;
+    }
+    // Until the newest have come, nobody knows what is unread.
+    if (!isFresh || !hasUnseen()) return;
+    const first = firstUnread();
+    if (isBack && first && !threadId) {
+      if (first === main.messages[0] && main.hasMore && pagesRead++ < mostPages) {
+        void loadEarlier(false).catch(() => {});
+        return;
+      }
+      // It may have come only now, and is still to be drawn.
+      if (!list.reach(first.id)) return;
+      const row = list.rows.get(first.id)?.element;
+      if (row && !list.follow.inView().includes(first.id)) list.follow.reveal(row, 0);
+    }
+    isBack = false;
+    sawMessages(new Set(list.follow.inView()));
+    if (threadId) sawMessages(new Set(replies.follow.inView()), threadId);
+  };
+  const looking = { measure: look };
+  const lookSoon = (): void => nextFrame(looking);
+  whenUsed(lookSoon);
+  for (const each of [list, replies]) each.element.addEventListener('scroll', lookSoon, { passive: true });
+
+  const work = {
+    draw() {
+      if (!isOpen()) return;
+      draw();
+      lookSoon();
+    },
+  };
   /** A conversation is shown anew, where the user left it. */
   const begin = (): void => {
     shownThread = undefined;
+    isBack = true;
+    isFresh = false;
+    // Only what comes from now on is news to whoever listens.
+    list.element.ariaBusy = 'true';
+    pagesRead = 0;
     closeQuestion(element);
     list.begin();
     draw();
@@ -146,7 +193,13 @@ export function messageFeed(): Feed {
   };
   hearAll([pagesChanged, ownChange, outgoingChanged, dayBegan], () => nextFrame(work));
   sent.hear(latestOf);
-  refreshDone.hear(({ id }) => forgetSent(id));
+  refreshDone.hear(({ id }) => {
+    forgetSent(id);
+    isFresh = id === context?.id;
+    nextFrame(work);
+    requestAnimationFrame(() => requestAnimationFrame(() => (list.element.ariaBusy = 'false')));
+  });
+  navigationChanged.hear(lookSoon);
   hearAll([stateChanged, inboxChanged], () => nextFrame(people));
   contextChanged.hear((left) => {
     if (!isOpen()) return;

@@ -37,7 +37,7 @@ const soon = 1500;
 
 export function messageList(isThread: boolean, changed: () => void): MessageList {
   const content = make('div', { className: 'bc-rows' });
-  const element = make('div', { className: 'bc-list', tabIndex: -1 }, content);
+  const element = make('div', { className: 'bc-list', tabIndex: -1, role: 'log' }, content);
   element.ariaLabel = isThread ? 'Thread replies' : 'Board messages';
   const follow = followEnd(element, content, changed);
   const rows = new Map<string, MessageRow>();

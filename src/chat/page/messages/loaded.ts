@@ -4,7 +4,6 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
-import { call } from '../../../page/results.ts';
 import { emptyPage, extended, meets, refreshed, revised, shortened } from '../../message-pages.ts';
 import type { Message, MessagePage } from '../../messages.ts';
 import {
@@ -50,8 +49,6 @@ export const refreshDone = announcement<ChatContext>();
 
 let flight: { generation: number; again: boolean; done: Promise<void> } | undefined;
 let timer = 0;
-/** By conversation: the number up to which the service knows that all has been read. */
-const read = new Map<string, number>();
 
 contextChanged.hear((before) => {
   clearTimeout(timer);
@@ -72,7 +69,6 @@ function remember(id: string, page: MessagePage): void {
 /** After another account has signed in. */
 export function forgetPages(): void {
   remembered.clear();
-  read.clear();
   main = thread = emptyPage;
   root = undefined;
   pagesChanged.tell();
@@ -130,7 +126,6 @@ async function run(own: NonNullable<typeof flight>): Promise<void> {
       outdateStatus();
       // An answer that was on its way already may lack what has happened since.
       if (!own.again) refreshDone.tell(asked);
-      void markRead(asked);
     } catch (error) {
       if (isCurrent()) showStatus(sentence(error), true, { isRefresh: true });
     }
@@ -219,15 +214,3 @@ export function revise(...versions: readonly Message[]): void {
 
 export const messageOf = (id: string): Message | undefined =>
   [...main.messages, ...thread.messages].find((message) => message.id === id);
-
-async function markRead({ id, kind }: ChatContext): Promise<void> {
-  if (!kind || document.hidden || !document.hasFocus()) return;
-  const seq = Math.max(0, ...[...main.messages, ...thread.messages].map((message) => message.seq));
-  if (read.get(id) === seq) return;
-  read.set(id, seq);
-  try {
-    await call(board.direct('read', { conversationId: id, seq }));
-  } catch {
-    read.delete(id);
-  }
-}

@@ -83,6 +83,7 @@ export function messageRow(first: Shown): MessageRow {
       drawAvatar(face, { name: message.author, avatar: member?.avatar ?? '' }, isOnline(userId));
       if (changed('head', name, message.createdAt, message.editedAt, message.inFlight)) {
         author.textContent = name;
+        face.ariaLabel = `View ${name} profile`;
         const date = new Date(message.createdAt);
         time.textContent = clock.format(date);
         time.title = fullTime.format(date);
@@ -113,7 +114,8 @@ export function messageRow(first: Shown): MessageRow {
         reactions = message.reactions.length ? (reactions ?? reactionRow(message.id)) : undefined;
         reactions?.draw(message.reactions);
       }
-      if (changed('foot', message.localOnly, message.failed, message.replies, message.parentId)) foot = footOf(row);
+      if (changed('foot', message.localOnly, message.failed, message.replies, message.unreadReplies, message.parentId))
+        foot = footOf(row);
       element.classList.toggle('sending', !!message.localOnly && !message.failed);
       setChildren(body, [
         head,
@@ -146,7 +148,7 @@ function changes(): (part: string, ...values: readonly unknown[]) => boolean {
 }
 
 function footOf(row: MessageRow): HTMLElement | undefined {
-  const { localOnly, failed, reason = '', isRefused, parentId, replies } = row.message;
+  const { localOnly, failed, reason = '', isRefused, parentId, replies, unreadReplies } = row.message;
   if (localOnly) {
     if (!failed) return undefined;
     const button = (text: string, title: string, press: (message: Shown) => unknown): HTMLElement => {
@@ -161,6 +163,7 @@ function footOf(row: MessageRow): HTMLElement | undefined {
   if (parentId || !replies) return undefined;
   const label = replies === 1 ? '1 reply →' : `${replies} replies →`;
   const link = make('button', { type: 'button', className: 'bc-replies' }, label);
+  if (unreadReplies) link.append(make('b', {}, `${unreadReplies} new`));
   link.addEventListener('click', () => openThread(row.message));
   return link;
 }

@@ -13,6 +13,7 @@ import { conversations, heardInbox, inboxChanged, memberChanged, readInbox } fro
 import { places } from '../messages/feed.ts';
 import { forgetPreviews } from '../messages/image-preview.ts';
 import { forgetPages, refresh } from '../messages/loaded.ts';
+import { forgetMarks } from '../messages/seen.ts';
 import {
   canvasBoard,
   context,
@@ -97,6 +98,7 @@ export function installChatEvents(): void {
     clearDrafts();
     clearOutgoing();
     forgetPages();
+    forgetMarks();
     forgetPreviews();
     forgetEmoji();
     places.clear();

@@ -2,8 +2,8 @@
 // pinned, or in use, stays.
 
 import { emojiPickerAnchor } from '../emoji/picker.ts';
-import { context, isOpen } from '../state.ts';
-import { closeBoardChat, isPassing, openBoardChat, panelElement } from './panel.ts';
+import { context, isOpen, isPassing } from '../state.ts';
+import { closeBoardChat, openBoardChat, panelElement } from './panel.ts';
 
 /** In pixels: how near the right edge, and what belongs to other bars above and below. */
 const zone = { right: 28, top: 86, bottom: 26 };

@@ -28,6 +28,7 @@ import {
   setCanvasBoard,
   setContext,
   setOpen,
+  setPassing,
   showStatus,
   stateChanged,
   threadId,
@@ -58,9 +59,6 @@ const exit = 160;
 type Panel = { readonly element: HTMLElement; readonly feed: Feed; readonly composer: Composer };
 let panel: Panel | undefined;
 let leaving = 0;
-/** It came because the pointer was near, and nobody has used it yet. */
-let passes = false;
-export const isPassing = (): boolean => passes;
 
 export const panelElement = (): HTMLElement | undefined => (isOpen() ? panel?.element : undefined);
 export const feed = (): Feed | undefined => panel?.feed;
@@ -97,7 +95,8 @@ function makePanel(): Panel {
   contextChanged.hear(draw);
   draw();
 
-  for (const type of ['pointerdown', 'keydown']) element.addEventListener(type, () => (passes = false));
+  for (const type of ['pointerdown', 'keydown', 'wheel'])
+    element.addEventListener(type, () => setPassing(false), { capture: true, passive: true });
   // Whoever comes back has done something about it, such as leaving a call.
   addEventListener('focus', outdateStatus);
   element.addEventListener('pointerdown', outdateStatus);
@@ -178,7 +177,7 @@ export function openPanel({ isHover = false, isInstant = false, isBeside = false
   const isNew = !element.isConnected;
   if (isNew) document.body.append(element);
   if (isOpen()) return;
-  passes = isHover;
+  setPassing(isHover);
   setOpen(true);
   if (!context) showStatus('Local scenes do not have team chat.');
   feed.opened();

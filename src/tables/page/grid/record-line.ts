@@ -194,6 +194,8 @@ function drawCell(cell: DrawnCell, row: Row, column: Column, shown: Shown): void
   const kind = isName ? undefined : cellKind(column.type);
   if (kind?.draw) kind.draw(content, { row, column, isLocked: isNowLocked });
   else content.textContent = text ?? display(row, column);
+  // Its name says where it is.
+  element.ariaDescription = text ?? display(row, column);
   if (isNew) showRefused(element, { row, column, isLocked: isNowLocked });
 }
 
