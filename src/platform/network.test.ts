@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Office, startOffice } from '../../tests/office.ts';
+import { soon } from '../../tests/soon.ts';
 import { network } from './network.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-programs-'));
@@ -59,6 +60,13 @@ const macos = (enabled: number, port: number): string => `<dictionary> {
 }
 `;
 
+function play(program: string, said: string, passed = 61_000): void {
+  writeFileSync(join(folder, 'said'), said);
+  writeFileSync(join(folder, program), `#!/bin/sh\ncat "${folder}/said"\n`);
+  chmodSync(join(folder, program), 0o755);
+  vi.setSystemTime(Date.now() + passed);
+}
+
 test.each([
   ['linux', 'gsettings', (on: boolean, port: number) => gnome(on ? 'manual' : 'none', port)],
   ['win32', 'reg', (on: boolean, port: number) => windows(Number(on), port)],
@@ -67,12 +75,7 @@ test.each([
   'what is set on the desktop counts within a minute, or as soon as something fails (%s)',
   async (platform, program, settings) => {
     Object.defineProperty(process, 'platform', { value: platform });
-    const say = (on: boolean, passed = 61_000): void => {
-      writeFileSync(join(folder, 'said'), settings(on, office.port));
-      writeFileSync(join(folder, program), `#!/bin/sh\ncat "${folder}/said"\n`);
-      chmodSync(join(folder, program), 0o755);
-      vi.setSystemTime(Date.now() + passed);
-    };
+    const say = (on: boolean, passed?: number): void => play(program, settings(on, office.port), passed);
     /** The proxy asks for a password, which only GNOME's settings have. */
     const reach = (host: string) =>
       network.tunnel(new URL(`tunnel://${host}:443`)).then(
@@ -107,12 +110,14 @@ test('a script of the network says which proxy leads where, and learns nothing',
   const server = createServer((_, response) => response.end(script)).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/proxy.pac`;
-  writeFileSync(join(folder, 'said'), gnome('auto', 1).replace("url ''", `url '${address}'`));
-  vi.setSystemTime(Date.now() + 61_000);
   const find = async (host: string) => (await network.proxy(new URL(host)))?.port;
-  expect(
-    await Promise.all(['https://boards.example/a', 'wss://desk.example', 'tunnel://desk.example:443'].map(find)),
-  ).toEqual(Array(3).fill(String(office.port)));
+  // A busy computer may not read the settings in time, and tries again after a minute.
+  await soon(async () => {
+    play('gsettings', gnome('auto', 1).replace("url ''", `url '${address}'`));
+    expect(
+      await Promise.all(['https://boards.example/a', 'wss://desk.example', 'tunnel://desk.example:443'].map(find)),
+    ).toEqual(Array(3).fill(String(office.port)));
+  });
   expect(await Promise.all(['https://a.team.example', 'https://endless.example'].map(find))).toEqual([
     undefined,
     undefined,

@@ -275,11 +275,14 @@ test('whatever the network does, everybody ends with the same messages, each onc
   const pages = await Promise.all(
     apps.map(async (app) => {
       let loaded = emptyPage;
-      const refresh = async (): Promise<void> => {
+      const read = async (): Promise<void> => {
         const newest = await app.ask('list', id, {}).catch(() => undefined);
         if (newest) loaded = refreshed(loaded, newest);
         else setTimeout(refresh, 20);
       };
+      // One after the other: an answer that comes late knows less.
+      let last = Promise.resolve();
+      const refresh = (): void => void (last = last.then(read));
       app.hear(refresh);
       await app.ask('subscribe', id);
       return async (): Promise<string[]> => {

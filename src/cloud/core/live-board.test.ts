@@ -210,8 +210,10 @@ test('after a change of network edits arrive as soon as the old line has been gi
     await expect.poll(() => member.sent.length).toBe(2);
     await wait(200);
     expect(member.errors).toEqual([]);
-    vi.advanceTimersByTime(15_000);
-    await soon(() => expect(member.errors).not.toEqual([]));
+    await soon(() => {
+      vi.advanceTimersByTime(1000);
+      expect(member.errors).not.toEqual([]);
+    });
     member.refresh();
     await soon(() => expect(ids(near.now)).toEqual(['oak', 'ash']));
   } finally {

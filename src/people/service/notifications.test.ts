@@ -17,11 +17,13 @@ import { notificationRoutes, peopleRoutes, taskRoutes } from '../routes.ts';
 import type { NewTask } from '../task.ts';
 
 let service: TestService;
+/** In milliseconds. */
+let later = 0;
 let mara: TestMember;
 let ilse: TestMember;
 let jonas: TestMember;
 beforeAll(async () => {
-  service = await startTestService();
+  service = await startTestService({ now: () => Date.now() + later });
   [mara, ilse, jonas] = [service.member('Mara'), service.member('Ilse'), service.member('Jonas')];
 });
 afterAll(() => service.stop());
@@ -79,8 +81,11 @@ test('hundreds of mentions don’t push out what matters', async () => {
   const board = await newBoard();
   await ask(mara, taskRoutes.save, { board, body: task(ilse, { title: 'Order clay' }) });
   const mentions = [ilse.id];
-  for (let at = 0; at < 210; at++)
+  for (let at = 0; at < 210; at++) {
+    // Nobody may write hundreds at once.
+    later += 1000;
     await ask(mara, chatRoutes.send, { kind: 'boards', place: board, body: { id: `n${at}`, text: '@Ilse', mentions } });
+  }
   expect((await listOf(ilse)).map(({ task_title }) => task_title)).toContain('Order clay');
   for (const { id } of await listOf(ilse)) await ask(ilse, notificationRoutes.read, { body: { id } });
 });

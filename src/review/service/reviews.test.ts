@@ -1,4 +1,5 @@
-import { writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
@@ -233,14 +234,17 @@ test('links of somebody who has left are the owner’s to end', async () => {
 
 test('a service that would rest stays as long as a link is open', async () => {
   let now = time;
-  const resting = await startTestService({ now: () => now, restAfter: 60 });
-  const owner = resting.member('Mara');
+  const folder = mkdtempSync(join(tmpdir(), 'quillfen-reviews-'));
+  const before = await startTestService({ now: () => now, folder });
+  const owner = before.member('Mara');
   const { id } = (await ask(owner, reviewRoutes.createReview, { body: { title: '', folders: [], items: [note] } }))
     .review;
   const { url } = await ask(owner, reviewRoutes.publish, { review: id });
+  await before.stop();
+  const resting = await startTestService({ now: () => now, folder, restAfter: 60 });
   await new Promise((later) => setTimeout(later, 400));
-  expect((await fetch(url)).status).toBe(200);
+  expect((await fetch(new URL(new URL(url).pathname, resting.origin))).status).toBe(200);
   now += 8 * 24 * 60 * 60 * 1000;
   await resting.ended;
-  await resting.stop();
+  rmSync(folder, { recursive: true });
 });

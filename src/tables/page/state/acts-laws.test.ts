@@ -75,15 +75,17 @@ async function together(one: string, other: string): Promise<string> {
   return '';
 }
 
-test('whatever two do at once, both can go on, see the same, and find their words', async () => {
-  const faults: string[] = [];
-  for (const one of actNames)
+test.each(actNames)(
+  'whoever does something while others %s, both can go on, see the same, and find their words',
+  async (one) => {
+    const faults: string[] = [];
     for (const other of actNames) {
       const fault = await together(one, other).catch((error: Error) => `throws ${error.message}`);
       if (fault) faults.push(`${one} + ${other}: ${fault}`);
     }
-  expect(faults).toEqual([]);
-}, 120_000);
+    expect(faults).toEqual([]);
+  },
+);
 
 test('whoever comes too late for the last place, or for somebody who has left, goes on without it', async () => {
   const [plan, crew] = planAndCrew();
