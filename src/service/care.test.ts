@@ -1,6 +1,6 @@
 // What keeps a team's data when the disk fills up, the folder is copied while everybody works, or a copy is restored.
 
-import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
@@ -12,6 +12,7 @@ import { ask } from '../cloud/core/ask.ts';
 import { boardMediaRoutes, boardRoutes, liveRoutes, uploadRoutes } from '../cloud/routes.ts';
 import { reviewRoutes } from '../review/routes.ts';
 import { copiedAt } from './copies.ts';
+import { Store } from './store.ts';
 
 const day = 24 * 60 * 60 * 1000;
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-care-'));
@@ -52,6 +53,27 @@ test('the copy of the database finds its files again, and newer ones wait for wh
   for (let hour = 0; hour < 24; hour++) await again.tidy();
   await expect.poll(archives).toBe(1);
   await again.stop();
+});
+
+test('a database that gets damaged is named with its whole copy, whose place no other takes', async () => {
+  const data = join(folder, 'damaged');
+  const service = await startTestService({ folder: data });
+  const mara = service.member('Mara');
+  await newBoard(mara);
+  await service.tidy();
+  const copied = await copiedAt(service.service);
+  await service.stop();
+  const file = join(data, 'service.sqlite');
+  const pages = readFileSync(file);
+  const damaged = `The database ${file} is damaged.`;
+  // Nobody reads the last page at the start.
+  writeFileSync(file, pages.fill(7, pages.length - 4096));
+  const store = new Store(file);
+  await expect(store.copy(join(data, 'service-copy.sqlite'))).rejects.toThrow(damaged);
+  store.close();
+  expect(await copiedAt(service.service)).toBe(copied);
+  writeFileSync(file, pages.fill(7, 4096));
+  await expect(startTestService({ folder: data })).rejects.toThrow(damaged);
 });
 
 test('a clock that is weeks ahead for a while deletes nothing', async () => {

@@ -1,7 +1,9 @@
 // The service's database: one file, one process. What a transaction has written is on the disk before anybody is told.
 
 import { type FileHandle, open, rename, rm } from 'node:fs/promises';
+import { createRequire as requireFrom } from 'node:module';
 import { setTimeout as wait } from 'node:timers/promises';
+import { Worker } from 'node:worker_threads';
 import Database, { type RunResult, type Statement } from 'better-sqlite3';
 
 type Value = string | number | bigint | Uint8Array | null;
@@ -34,31 +36,42 @@ export class Store {
       this.#database.exec('BEGIN IMMEDIATE; COMMIT');
     } catch (cause) {
       this.#database.close();
-      const code = String((cause as NodeJS.ErrnoException).code);
-      if (/^SQLITE_(NOTADB|CORRUPT)/.test(code)) {
-        const copy = file.replace(/\.sqlite$/, '-copy.sqlite');
-        throw new Error(
-          `The database ${file} is damaged. Delete it together with ${file}-wal, and give its name to its whole copy, ${copy}.`,
-          { cause },
-        );
-      }
-      if (!code.startsWith('SQLITE_BUSY')) throw cause;
+      if (!String((cause as NodeJS.ErrnoException).code).startsWith('SQLITE_BUSY')) throw this.#explained(cause);
       throw Object.assign(new Error('Another online service already works on this folder.', { cause }), {
         code: 'IN_USE',
       });
     }
   }
 
+  /** Damage may come to light with any page that is read, also after weeks. */
+  #explained(cause: unknown): unknown {
+    const { file } = this;
+    if (!isDamage(cause)) return cause;
+    const copy = file.replace(/\.sqlite$/, '-copy.sqlite');
+    return new Error(
+      `The database ${file} is damaged. Delete it together with ${file}-wal, and give its name to its whole copy, ${copy}.`,
+      { cause },
+    );
+  }
+
+  #explain<T>(work: () => T): T {
+    try {
+      return work();
+    } catch (error) {
+      throw this.#explained(error);
+    }
+  }
+
   get<Row>(sql: string, ...values: Values): Row | undefined {
-    return this.#statement(sql).get(...values) as Row | undefined;
+    return this.#explain(() => this.#statement(sql).get(...values) as Row | undefined);
   }
 
   all<Row>(sql: string, ...values: Values): Row[] {
-    return this.#statement(sql).all(...values) as Row[];
+    return this.#explain(() => this.#statement(sql).all(...values) as Row[]);
   }
 
   run(sql: string, ...values: Values): RunResult {
-    return this.#statement(sql).run(...values);
+    return this.#explain(() => this.#statement(sql).run(...values));
   }
 
   /** All of it or nothing. What is read within can't change before it ends, so nothing in it may wait. */
@@ -105,6 +118,10 @@ export class Store {
     };
     try {
       await Promise.all([this.#database.backup(aside).finally(() => (isOver = true)), sync()]);
+      // The last whole copy is all that is left of a database that has been damaged since.
+      await assertWhole(aside).catch((cause) => {
+        throw this.#explained(cause);
+      });
       await rename(aside, to);
     } finally {
       await file.close();
@@ -151,3 +168,25 @@ export class Store {
 
 /** The next number of something that counts its changes. It doesn't fall when an older copy of the folder is restored. */
 export const risen = (revision: number, now: number): number => Math.max(revision + 1, now);
+
+/** In a thread of its own: it reads all of the file. */
+const look = `
+  const { workerData } = require('node:worker_threads');
+  const database = new (require(workerData.sqlite))(workerData.file);
+  database.pragma('locking_mode = EXCLUSIVE');
+  const found = database.pragma('quick_check(1)', { simple: true });
+  database.close();
+  if (found !== 'ok') throw Object.assign(new Error(found), { code: 'SQLITE_CORRUPT' });`;
+
+/** Only what is found to be damaged is refused: a copy that can't be looked at is better than none. */
+function assertWhole(file: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const sqlite = requireFrom(import.meta.url).resolve('better-sqlite3');
+    const thread = new Worker(look, { eval: true, workerData: { sqlite, file } });
+    thread.once('error', (error) => (isDamage(error) ? reject(error) : console.error(error)));
+    thread.once('exit', () => resolve());
+  });
+}
+
+const isDamage = (error: unknown): boolean =>
+  /^SQLITE_(NOTADB|CORRUPT)/.test(String((error as NodeJS.ErrnoException).code));
