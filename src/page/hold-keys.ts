@@ -2,16 +2,27 @@
 // once it is there. Not all can be: what follows one that can't would go astray, and is dropped. So dialogs, in which people
 // go on with Tab, never wait: they open at once, and are filled later.
 
+type Judge = (event: KeyboardEvent) => boolean;
+
 let waiting: (KeyboardEvent | (() => void))[] = [];
 let holds = 0;
+/** One for each promise that keys wait for. */
+const judges = new Set<Judge>();
 
-/** Answers what `coming` does. Keys wait for it, but no longer than `patience`, in milliseconds. */
-export async function holdKeys<T>(coming: Promise<T>, patience = 1000): Promise<T> {
+/**
+ * Answers what `coming` does. Keys wait for it, but no longer than `patience`, in milliseconds. Those that `isMeant` denies
+ * go on, unless one waits before them.
+ */
+export async function holdKeys<T>(coming: Promise<T>, patience = 1000, isMeant: Judge = () => true): Promise<T> {
+  // Each has its own, also where two are the same function.
+  const judge: Judge = (event) => isMeant(event);
+  judges.add(judge);
   if (!holds++) for (const type of ['keydown', 'keyup'] as const) addEventListener(type, hold, true);
   let isOver = false;
   const end = (): void => {
     if (isOver) return;
     isOver = true;
+    judges.delete(judge);
     clearTimeout(late);
     // What goes on from it, such as the opening of a dialog, comes first.
     setTimeout(release);
@@ -40,6 +51,8 @@ function hold(event: KeyboardEvent): void {
   // Nobody but the browser can copy and paste, or compose letters.
   const isComposed = isComposing || key === 'Process' || key === 'Dead';
   if (event === pressed) return;
+  const isFirst = !isAstray && !waiting.some((each) => typeof each === 'function' || each.type === 'keydown');
+  if (isFirst && judges.size && ![...judges].some((isMeant) => isMeant(event))) return;
   if (isComposed) isAstray = true;
   if (isComposed || ((ctrlKey || metaKey) && /^[cvx]$/i.test(key))) return;
   // Whoever lets go of a key has to be heard.

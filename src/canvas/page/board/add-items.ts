@@ -7,10 +7,14 @@ import { scene } from './scene.ts';
 import { setSelection, updateSelection } from './selection.ts';
 
 export function addItems(...items: readonly Item[]): void {
+  addUnselected(items);
+  setSelection(items.map(({ id }) => id));
+  updateSelection();
+}
+
+export function addUnselected(items: readonly Item[]): void {
   edit(() => {
     requireRoom(scene, { items: items.length });
     scene.items.push(...items);
   });
-  setSelection(items.map(({ id }) => id));
-  updateSelection();
 }

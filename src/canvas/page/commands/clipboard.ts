@@ -2,7 +2,6 @@
 
 import type { Result } from '../../../bridge/bridge.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
-import { holdKeys } from '../../../page/hold-keys.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from '../board/access.ts';
@@ -11,14 +10,14 @@ import { groupSelection, selected, selectedAnnotations, selectedItems } from '..
 import { addTextNote } from '../kinds/new-note.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { editable } from '../view/targets.ts';
-import { addImported } from './import.ts';
+import { addImported, holdForImport, selectionLeft } from './import.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 
-export const pasteReferences = oneAtATime((files?: string[]) => holdKeys(paste(files)));
+export const pasteReferences = oneAtATime((files?: string[]) => holdForImport(paste(files)));
 
 async function paste(files?: string[]): Promise<void> {
   requireEdit();
-  const isHere = thisBoard();
+  const [isHere, isLeft] = [thisBoard(), selectionLeft()];
   // What is being copied is what is meant. Where that fails, the user has been told so.
   const isCopied = !copying || (await copying.then(() => true).catch(() => false));
   if (!isCopied) return;
@@ -34,7 +33,7 @@ async function paste(files?: string[]): Promise<void> {
     addTextNote(pasted.text);
     if (pasted.isCut) toast('The text is too long for a note: only its beginning was pasted.', true);
     else toast('Text pasted as a note.');
-  } else await addImported(pasted, undefined, isHere);
+  } else await addImported(pasted, undefined, isHere, false, isLeft);
 }
 
 export const snipReference = oneAtATime(async () => {

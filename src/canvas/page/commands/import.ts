@@ -1,22 +1,27 @@
 // Media that come onto the board: files that were chosen, dropped or pasted, and snips.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
+import { actions } from '../../../chrome/shortcut-table.ts';
 import type { ImportResult } from '../../../media/incoming.ts';
 import { lanesOf } from '../../../media/lanes.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
+import { holdKeys } from '../../../page/hold-keys.ts';
 import { uid } from '../../../page/ids.ts';
+import { isWriting } from '../../../page/keyboard.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { counted } from '../../../text/counted.ts';
 import { besideEverything, displaySize, placesAbout } from '../../placing.ts';
 import { requireEdit } from '../board/access.ts';
-import { addItems } from '../board/add-items.ts';
+import { addItems, addUnselected } from '../board/add-items.ts';
 import { centerPoint } from '../board/camera.ts';
 import { prefs } from '../board/preferences.ts';
 import { assets, scene, thisBoard } from '../board/scene.ts';
+import { selected } from '../board/selection.ts';
 import { fitBoard } from '../view/focus.ts';
 
 /** Kinds of items that have a reader of their own (PDFs) answer how large a file is by itself. */
@@ -26,15 +31,15 @@ export const readers = openList<(asset: Asset) => Promise<Size> | undefined>();
 export const admissions = openList<(asset: Asset) => Promise<unknown> | undefined>();
 
 /** Puts files onto the board, or those that the user then chooses. */
-export async function importReferences(paths?: string[], at?: Point): Promise<void> {
+export async function importReferences(paths?: string[], at?: Point, isLeft = selectionLeft()): Promise<void> {
   requireEdit();
   const isHere = thisBoard();
   const result = await call(board.importFiles(paths));
-  if (result) await addImported(result, at, isHere);
+  if (result) await addImported(result, at, isHere, false, isLeft);
 }
 
 /** Puts pictures onto the board that were dragged out of a web page, say, and lie in no file. */
-export async function importLoose(files: readonly File[], at: Point): Promise<void> {
+export async function importLoose(files: readonly File[], at: Point, isLeft: () => boolean): Promise<void> {
   requireEdit();
   const isHere = thisBoard();
   const kept = files.map(async (file) => call(board.importDropped(new Blob([await file.arrayBuffer()]), file.name)));
@@ -42,7 +47,33 @@ export async function importLoose(files: readonly File[], at: Point): Promise<vo
   for (const one of await Promise.allSettled(kept))
     if (one.status === 'fulfilled') result.assets.push(one.value);
     else result.errors.push(sentence(one.reason));
-  await addImported(result, at, isHere);
+  await addImported(result, at, isHere, false, isLeft);
+}
+
+/** What was selected last because it had arrived. */
+let arrived: ReadonlySet<string> | undefined;
+
+/** Answers a question for later, after a wait: has the user selected something since, which the next keys are meant for? */
+export function selectionLeft(): () => boolean {
+  const then = selected;
+  return () => selected.size > 0 && selected !== then && selected !== arrived;
+}
+
+/** Keys that may be meant for what is on its way wait for it. Who takes a tool, or has gone on to something else, doesn't. */
+export async function holdForImport<T>(coming: Promise<T>): Promise<T> {
+  let isElsewhere = false;
+  const leave = (): void => void (isElsewhere = true);
+  addEventListener('pointerdown', leave, { capture: true, once: true });
+  try {
+    return await holdKeys(coming, undefined, (event) => !isElsewhere && !isWriting() && !takesTool(event));
+  } finally {
+    removeEventListener('pointerdown', leave, true);
+  }
+}
+
+function takesTool(event: KeyboardEvent): boolean {
+  const id = shortcutAction(event);
+  return id === 'add-note' || actions.some((action) => action.id === id && action.category === 'Tools');
 }
 
 /**
@@ -54,6 +85,7 @@ export async function addImported(
   at?: Readonly<Point>,
   isHere = thisBoard(),
   ungrouped = false,
+  isLeft = selectionLeft(),
 ): Promise<boolean> {
   requireRoom(scene, { items: arrived.length });
   for (const asset of arrived) assets.set(asset.id, asset);
@@ -67,7 +99,7 @@ export async function addImported(
   for (const [i, size] of sizes.entries())
     if (size instanceof Error) problems.push(size.message);
     else items.push(itemOf(arrived[i]!, displaySize(size)));
-  if (items.length) add(items, (ungrouped && besideEverything(scene)) || at || centerPoint());
+  if (items.length) add(items, (ungrouped && besideEverything(scene)) || at || centerPoint(), isLeft());
   if (problems.length) toast(problems.join('\n'), true);
   return items.length > 0;
 }
@@ -81,10 +113,14 @@ export async function requireAdmission(asset: Asset): Promise<void> {
   for (const admit of admissions) await admit(asset);
 }
 
-function add(items: Item[], center: Readonly<Point>): void {
+function add(items: Item[], center: Readonly<Point>, isLeft: boolean): void {
   const isFirst = !scene.items.length;
   for (const [i, place] of placesAbout(center, items, prefs).entries()) Object.assign(items[i]!, place);
-  addItems(...items);
+  if (isLeft) addUnselected(items);
+  else {
+    addItems(...items);
+    arrived = selected;
+  }
   if (isFirst && items.length > 1) fitBoard();
   toast(`${counted(items.length, 'reference')} added`);
 }

@@ -1,10 +1,10 @@
 // Files that are dropped on the window land on the board where they are let go.
 
+import type { Point } from '../../../model/scene.ts';
 import { hearDrag } from '../../../page/elements.ts';
-import { holdKeys } from '../../../page/hold-keys.ts';
 import { run } from '../../../page/results.ts';
 import { worldPoint } from '../board/camera.ts';
-import { importLoose, importReferences } from '../commands/import.ts';
+import { holdForImport, importLoose, importReferences, selectionLeft } from '../commands/import.ts';
 
 /** The pointer may leave the window without a word: then no further "dragover" comes. */
 const patience = 800;
@@ -50,13 +50,16 @@ export function installFileDrop(): void {
       if (!hasFiles(event)) return;
       event.preventDefault();
       if (isOurs) return;
-      const at = worldPoint(event);
-      const files = [...event.dataTransfer!.files];
-      const paths = await Promise.all(files.map((file) => board.filePath(file)));
-      const local = paths.filter(Boolean);
-      if (local.length) await holdKeys(importReferences(local, at));
-      const loose = files.filter((_, i) => !paths[i]);
-      if (loose.length) await holdKeys(importLoose(loose, at));
+      await holdForImport(bring([...event.dataTransfer!.files], worldPoint(event)));
     }),
   );
+}
+
+async function bring(files: readonly File[], at: Point): Promise<void> {
+  const isLeft = selectionLeft();
+  const paths = await Promise.all(files.map((file) => board.filePath(file)));
+  const local = paths.filter(Boolean);
+  if (local.length) await importReferences(local, at, isLeft);
+  const loose = files.filter((_, i) => !paths[i]);
+  if (loose.length) await importLoose(loose, at, isLeft);
 }

@@ -21,7 +21,7 @@ export async function importLocal(): Promise<Item | undefined> {
   const progress = openProgress('Adding media', 'Adding media to board…');
   try {
     const before = new Set(scene.items);
-    await addImported({ ...chosen, assets: chosen.assets.slice(0, 1) }, undefined, isHere);
+    await addImported({ ...chosen, assets: chosen.assets.slice(0, 1) }, undefined, isHere, true);
     const item = scene.items.find((item) => !before.has(item));
     if (!item) throw new Error('Choose an image, video, audio or PDF.');
     progress.tell({ stage: 'Uploading board media' });

@@ -63,7 +63,7 @@ async function download(
     onProgress({ stage: 'Adding media to board' });
     const before = new Set(scene.items);
     const size = await dimensions(asset);
-    await addImported({ assets: [{ ...asset, size }], errors: [] }, undefined, isHere);
+    await addImported({ assets: [{ ...asset, size }], errors: [] }, undefined, isHere, true);
     const item = scene.items.find((item) => !before.has(item));
     if (!item) throw new Error('Could not open the downloaded media.');
     if (review) amend(item, review);
