@@ -12,7 +12,7 @@ import { coerce } from '../../values/cell-input.ts';
 import { display } from '../cells/display.ts';
 import { dropRefused } from '../cells/refused.ts';
 import { differInSizes, shown } from './records.ts';
-import { mutate, save, state, table, tableChanges, tablesChanged } from './tables.ts';
+import { mutate, save, state, stepped, table, tableChanges, tablesChanged } from './tables.ts';
 import { view, viewChanged } from './view.ts';
 
 export type CellId = { readonly row: string; readonly column: string };
@@ -228,6 +228,7 @@ export const isEditable = ({ column }: CellAt): boolean => !readonlyTypes.has(co
 export async function clearCells(): Promise<boolean> {
   const cells = selectedCells().filter(isEditable);
   if (!cells.length) return false;
+  await stepped();
   return endingRange(saveCells(cells, editCellBatch(table(), idsOf(cells), '', { ...rights(), clear: true })));
 }
 
