@@ -3,6 +3,7 @@
 
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import type { Metadata, Sharp } from 'sharp';
 import { onDrivesOf } from '../../core/drives.ts';
@@ -19,8 +20,8 @@ const largest = 1280;
 const fullStill = 2560;
 /** Of a picture among hundreds. To make it from the file takes a third of the time that a large one does. */
 const small = 200;
-/** At a time: reading and scaling take the threads that also read the videos. */
-const lanes = 3;
+/** At a time: reading and scaling take the threads that also read the videos, and the page needs a core of its own. */
+const lanes = Math.min(3, Math.max(1, availableParallelism() - 1));
 /** Pictures looked at at a time. Those on a drive that hangs must not take all threads of this process. */
 const looks = 8;
 /** Of all stills together. */

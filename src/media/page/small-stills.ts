@@ -9,10 +9,16 @@ const largest = 320;
 /** So many come with one answer of the core; while it makes these, the next ones are asked for already. */
 const many = 24;
 const atOnce = 2;
+/** In milliseconds, until those that wait are looked at again. */
+const pause = 300;
 
-type Wish = {
+export type Wanting = {
   /** The page may have changed its mind by the time that it is this one's turn. */
   isWanted(): boolean;
+  /** Does the user need the computer for something else, and doesn't see this one? */
+  mayWait(): boolean;
+};
+type Wish = Wanting & {
   done(address?: string): void;
 };
 /** A picture may lie on the board many times: its still is asked for once. */
@@ -23,14 +29,15 @@ const waiting: Asked[] = [];
 /** What is asked for in one go keeps its order, and goes before all that was asked for earlier. */
 let place = 0;
 let underway = 0;
+let timer = 0;
 
 /** The address of a picture's still, if it is wanted until then. */
-export async function stillAddress({ id, url }: Asset, fit: number, isWanted: () => boolean): Promise<string> {
+export async function stillAddress({ id, url }: Asset, fit: number, wanting: Wanting): Promise<string> {
   const address = `${url}?fit=${fit}`;
   if (fit > largest) return address;
   if (!place) queueMicrotask(next);
   const still = await new Promise<string | undefined>((done) => {
-    const wish = { isWanted, done };
+    const wish = { ...wanting, done };
     const key = `${id} ${fit}`;
     const known = open.get(key);
     if (known?.isUnderway) {
@@ -48,17 +55,25 @@ export async function stillAddress({ id, url }: Asset, fit: number, isWanted: ()
 
 function next(): void {
   place = 0;
+  const resting: Asked[] = [];
   while (waiting.length && underway < atOnce) {
     const asked: Asked[] = [];
     while (waiting.length && asked.length < many) {
       const each = waiting.shift()!;
-      if (each.wishes.some(({ isWanted }) => isWanted())) {
+      const wishes = each.wishes.filter(({ isWanted }) => isWanted());
+      if (!wishes.length) answer(each);
+      else if (wishes.every(({ mayWait }) => mayWait())) resting.push(each);
+      else {
         each.isUnderway = true;
         asked.push(each);
-      } else answer(each);
+      }
     }
     if (asked.length) void ask(asked);
   }
+  if (!resting.length) return;
+  waiting.unshift(...resting);
+  clearTimeout(timer);
+  timer = window.setTimeout(next, pause);
 }
 
 async function ask(asked: readonly Asked[]): Promise<void> {

@@ -1,6 +1,7 @@
 // Brings everything that is still open onto the board and saves it, for whoever is about to take the board away.
 
 import { openList } from '../../../page/announcement.ts';
+import { toast } from '../../../page/toast.ts';
 import { finishTyping } from '../text/typing.ts';
 import { cancelAutosave, saveAll } from './autosave.ts';
 
@@ -23,5 +24,9 @@ export async function prepareCanvasUpdate(): Promise<true> {
 }
 
 export function installSettling(): void {
-  board.onSaveAll(prepareCanvasUpdate);
+  board.onSaveAll(async () => {
+    // Whoever has closed the window must see that it was heard.
+    const timer = setInterval(() => toast('Saving board…'), 1000);
+    return prepareCanvasUpdate().finally(() => clearInterval(timer));
+  });
 }

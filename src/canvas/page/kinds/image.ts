@@ -4,16 +4,25 @@
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { stillAddress } from '../../../media/page/small-stills.ts';
 import { type MediaTier, mostPixels, pixelsOf, type ResourcePlan } from '../../../media/resource-policy.ts';
+import { overlaps } from '../../../model/marquee.ts';
 import type { Asset, Item, Size } from '../../../model/scene.ts';
 import { make, setClass } from '../../../page/elements.ts';
 import { later } from '../../../page/later.ts';
 import { loadable } from '../../../page/loadable.ts';
+import { busy } from '../board/busy.ts';
+import { around, cameraMoved } from '../board/camera.ts';
 import { assets, scene } from '../board/scene.ts';
+import { selected } from '../board/selection.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { clearMediaError, showMediaError } from './media-error.ts';
 import type { PartInView } from './part-in-view.ts';
 import { sayResting } from './resting.ts';
+
+/** In milliseconds, after the last move of the camera. */
+const rest = 500;
+let movedAt = -rest;
+cameraMoved.hear(() => (movedAt = performance.now()));
 
 export const image: Kind = {
   fits: (item) => item.type === 'image',
@@ -138,7 +147,9 @@ class BoardImage implements Medium, Face {
       return;
     }
     const isWanted = (): boolean => this.#shown === next;
-    const address = next === original ? this.#asset.url : await stillAddress(this.#asset, next, isWanted);
+    const mayWait = (): boolean =>
+      (busy() || performance.now() < movedAt + rest) && !overlaps(this.item, around(0)) && !selected.has(this.item.id);
+    const address = next === original ? this.#asset.url : await stillAddress(this.#asset, next, { isWanted, mayWait });
     if (!isWanted()) return;
     const picture = make('img', { className: 'media', draggable: false, decoding: 'async', alt: this.item.name });
     picture.src = loadable(address);
