@@ -115,7 +115,11 @@ test('two who write at the same time are only asked about what both have changed
   const asked = () => Promise.all([hers, his].map(({ page }) => page.getByText('Review conflicts').isVisible()));
   await expect.poll(asked).toContain(true);
   const [isHers] = await asked();
-  const [slower, mine] = isHers ? [hers, 'rain'] : [his, 'fog'];
+  const [slower, mine, faster] = isHers ? [hers, 'rain', his] : [his, 'fog', hers];
+  await write(faster, 'Name', 'Lock');
+  await expect
+    .poll(async () => [await cell(slower, 'Name').textContent(), await cell(slower, 'Light').textContent()])
+    .toEqual(['Lock', mine]);
   await slower.page.getByText('Review conflicts').click();
   expect(await slower.page.getByRole('dialog').textContent()).toMatch(/Light.*Server: .*Your draft: /);
   await slower.page.getByText('Apply my conflicting values').click();

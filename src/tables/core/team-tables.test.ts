@@ -179,6 +179,30 @@ test('two who write the same cell are asked, with both values, and everything el
   await expect(ana!.undo()).rejects.toThrow('This change overlaps newer edits.');
 });
 
+test('whoever has something to decide, or may only look now, sees what others do meanwhile', async () => {
+  const board = await newBoard();
+  const [ana, ben] = members.map((member) => start(member, board).workspace);
+  const mine = (await ben!.current()).table!;
+  await type(ana!, 'Name', 'Hers');
+  mine.rows[0]!.values['Name'] = 'His';
+  expect(await (await ben!.replace(mine)).completion).toBe(false);
+  for (const text of ['on', 'and on']) {
+    await type(ana!, 'Cem', text);
+    expect(await ben!.retry()).toBe(false);
+    expect((await ben!.current()).table!.rows[0]!.values).toEqual({ Name: 'His', Cem: text });
+    expect(ben!.status.conflicts).toMatchObject([{ server: 'Hers', mine: 'His' }]);
+  }
+  const { store } = service.service;
+  const row = store.get<never>('SELECT * FROM boards WHERE id = ?', board)!;
+  setRole(service.service, row, members[1]!.id, 'viewer');
+  await type(ana!, 'Ana', 'still');
+  expect(await ben!.retry(true)).toBe(false);
+  expect((await ben!.current()).table!.rows[0]!.values).toEqual({ Name: 'His', Cem: 'and on', Ana: 'still' });
+  setRole(service.service, row, members[1]!.id, 'editor');
+  expect([await ben!.retry(), await ben!.retry(true)]).toEqual([false, true]);
+  expect((await ana!.current(true)).table!.rows[0]!.values).toEqual({ Name: 'His', Cem: 'and on', Ana: 'still' });
+});
+
 test('of two who add the last record that has room, the slower one is told so', async () => {
   const board = await newBoard();
   const [ana, ben] = members.map((member) => start(member, board).workspace);

@@ -275,6 +275,7 @@ export class SaveQueue {
       // He may get his rights back, and sees meanwhile what he has written.
       this.isCutOff = true;
       this.error = new Error('This board is view only.');
+      await this.#follow();
       return false;
     }
     const jobs = this.#drafts.pending;
@@ -322,6 +323,7 @@ export class SaveQueue {
     if (conflicts.length > 0 && !preferLocal) {
       this.conflicts = conflicts;
       this.error = new Error(`Review ${conflicts.length} conflicting table value(s) before retrying.`);
+      await this.#follow();
       return false;
     }
     for (const { from, job, unfit } of merged) {
@@ -331,6 +333,29 @@ export class SaveQueue {
     }
     this.#drafts.pending = merged.flatMap(({ job }) => job ?? []);
     return true;
+  }
+
+  /** While what waits can't be sent, the user sees what others do all the same: it is put on top of that. */
+  async #follow(): Promise<void> {
+    const { tables } = this.#host;
+    const jobs = this.#drafts.pending;
+    if (jobs.some(({ isWhole, order }) => isWhole || order)) return;
+    const before = new Map<string, StoredTable>();
+    const changes = new Map<string, StoredTable>();
+    for (const id of new Set(jobs.flatMap((job) => [...job.changes.keys()]))) {
+      const moved = tables.has(id) && onTopOf((await tables.read(id)).table, stepsOf(jobs, id));
+      if (!moved) return;
+      before.set(id, moved.from);
+      changes.set(id, moved.to);
+    }
+    const isNews = [...changes].some(([id, table]) => !isUnchanged(table, this.latest(id)));
+    if (!isNews || this.#drafts.pending !== jobs) return;
+    const [{ beforeOrder }] = jobs as [Job];
+    const record = jobs.some((job) => job.record);
+    const job: Job = { id: crypto.randomUUID(), changes, before, beforeOrder, record, failureStatus: 409 };
+    this.#replace(jobs, job);
+    this.#drafts.pending = [job];
+    await this.#host.persist();
   }
 
   /** Lets go of everything that isn't stored. */
@@ -415,6 +440,22 @@ function mergeSteps(steps: readonly Made[], stored: StoredTable | null, preferLo
     for (const conflict of merged.conflicts) conflicts.set(conflict.path, conflict);
   }
   return { table, conflicts: [...conflicts.values()] };
+}
+
+/**
+ * The same changes as one step that begins with what is stored, but for the values that both have changed. Nothing if that
+ * would say anything else than the steps do, whichever way the user decides.
+ */
+function onTopOf(stored: StoredTable, steps: readonly Made[]): { from: StoredTable; to: StoredTable } | undefined {
+  const { table: to } = mergeSteps(steps, stored, true);
+  const back = steps.toReversed().map(({ from, to }) => ({ from: to, to: from }));
+  const { table: from } = mergeSteps(back, to, true);
+  if (!from || !to) return undefined;
+  const isAlike = [true, false].every((preferLocal) => {
+    const [was, is] = [steps, [{ from, to }]].map((each) => mergeSteps(each, stored, preferLocal));
+    return was!.conflicts.length === is!.conflicts.length && isUnchanged(is!.table, was!.table);
+  });
+  return isAlike ? { from, to } : undefined;
 }
 
 /** The order that the user wants, if he wants one. It is a conflict if others have moved tables elsewhere. */

@@ -471,6 +471,11 @@ async function lookAnew(): Promise<void> {
   try {
     if (isBusy() || [...occupations].some((isOccupied) => isOccupied())) return;
     if (from.isCutOff) return await retryTables();
+    if (from.status.conflicts.length) {
+      const { revision } = from.catalog;
+      if ((await from.refresh()).revision !== revision) await retryTables();
+      return;
+    }
     if (from.status.pending) return;
     const began = epoch;
     await from.refresh();

@@ -59,7 +59,7 @@ test('when sending stops, everybody who waits hears it, and a viewer by now keep
   service.access.set('ana', 'viewer');
   expect(await workspace.retry()).toBe(false);
   expect(workspace.status).toMatchObject({ error: 'This board is view only.', unfit: [] });
-  expect([workspace.status.pending, workspace.isCutOff, cost(service)]).toEqual([2, true, 1]);
+  expect([workspace.status.pending, workspace.isCutOff, cost(service)]).toEqual([1, true, 1]);
   service.access.set('ana', 'editor');
   await workspace.retry();
   await vi.waitFor(() => expect([cost(service), cost(service, 1)]).toEqual([5, 6]));
