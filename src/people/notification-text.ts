@@ -2,6 +2,7 @@
 
 import type { MemberNotification, Schedule } from '../cloud/notification.ts';
 import { isOneOf } from '../model/reading.ts';
+import { isolated } from '../text/isolated.ts';
 
 export type AssignmentCopy = {
   title: string;
@@ -20,13 +21,13 @@ export function assignmentCopy({
   record,
   ...task
 }: MemberNotification): AssignmentCopy | undefined {
-  const who = actor || 'A workspace member';
+  const who = isolated(actor || 'A workspace member');
   if (record) {
     const when = record.schedule ? notificationSchedule(record.schedule) : '';
     return {
       title: record.name || 'Untitled record',
       description: `${who} assigned you this record`,
-      location: `${record.tableName || 'Deleted table'} · ${board_name}`,
+      location: `${isolated(record.tableName || 'Deleted table')} · ${isolated(board_name)}`,
       schedule: record.historical && when ? `Scheduled when assigned: ${when}` : when,
       state: { 'deleted-table': 'Table deleted', 'deleted-record': 'Record deleted', '': '' }[record.state] ?? '',
       canOpen: record.available === true,
@@ -69,13 +70,17 @@ const deeds: Partial<Record<MemberNotification['kind'], string>> = {
 };
 
 /** One line, for whatever has no details. */
-export const deed = ({ kind, actor }: MemberNotification): string => `${actor} ${deeds[kind] ?? 'mentioned you'}`;
+export const deed = ({ kind, actor }: MemberNotification): string =>
+  `${isolated(actor)} ${deeds[kind] ?? 'mentioned you'}`;
 
 /** The body of the system's notice. */
 export function noticeText(notification: MemberNotification): string {
   const copy = assignmentCopy(notification);
-  if (copy) return [copy.title, copy.description, copy.location, copy.schedule, copy.state].filter(Boolean).join(' · ');
+  if (copy)
+    return [isolated(copy.title), copy.description, copy.location, copy.schedule, copy.state]
+      .filter(Boolean)
+      .join(' · ');
   return notification.kind === 'table-assignment'
-    ? `${notification.actor} assigned you a table record`
+    ? `${isolated(notification.actor)} assigned you a table record`
     : deed(notification);
 }

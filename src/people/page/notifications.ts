@@ -88,11 +88,11 @@ function entry(news: MemberNotification, open: () => Promise<void>): HTMLElement
       make(
         'button',
         { type: 'button', className: `people-row${isNew ? ' is-new' : ''}`, title: news.board_name },
-        make('span', { dir: 'auto' }, `${deed(news)}${isNew ? ' · new' : ''}`),
+        make('span', {}, `${deed(news)}${isNew ? ' · new' : ''}`),
         ' ',
         make(
           'small',
-          { dir: 'auto' },
+          {},
           [news.board_name, news.text]
             .filter(Boolean)
             .map((each) => isolated(each!))

@@ -86,7 +86,7 @@ test('notifications are texts, and open what they are about', async () => {
   await page.click('text=Retry');
   await page.waitForSelector('.people-list');
   expect(await page.locator('.people-row, .people-card :is(strong, span, button)').allInnerTexts()).toEqual([
-    `${markup} mentioned you · new \u2068Kiln\u2069`,
+    `${markup} mentioned you · new Kiln`,
     ...[markup, 'Ann assigned you this task', 'Kiln', 'Read', 'Open task'],
     ...['Crates', 'Ann assigned you this record', 'Deliveries · Kiln', 'Record deleted', 'Unread', 'Open record'],
   ]);

@@ -4,6 +4,7 @@ import type { BoardLoad, Command } from '../../../boards/board-files.ts';
 import { openList } from '../../../page/announcement.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { opening, setOpening } from '../board/access.ts';
 import { markChanged } from '../board/edits.ts';
 import { emptyScene, hasPlace } from '../board/scene.ts';
@@ -62,7 +63,10 @@ function obey(command: Command): unknown {
       kept = command.value;
       return undefined;
     case 'media-overwritten':
-      return toast(`“${command.value}” was changed before it could be kept. The board has its new version.`, true);
+      return toast(
+        `“${isolated(command.value)}” was changed before it could be kept. The board has its new version.`,
+        true,
+      );
   }
 }
 
@@ -78,7 +82,7 @@ let kept: string | undefined;
 
 /** Says which board has come, and where to find the last one if it had no file. */
 export function arrived(sentence?: string): void {
-  const where = kept && `“${kept}” is kept among the recovered boards.`;
+  const where = kept && `“${isolated(kept)}” is kept among the recovered boards.`;
   kept = undefined;
   const text = [sentence, where].filter(Boolean).join('\n');
   const show = () => document.getElementById('recover-board')!.click();

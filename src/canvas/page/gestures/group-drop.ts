@@ -15,6 +15,7 @@ import { ancestors, groupBounds, isFolded } from '../../../model/layout.ts';
 import type { Point } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { toast } from '../../../page/toast.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { nestGroups, nestingTarget } from '../../nesting.ts';
 import { camera } from '../board/camera.ts';
 import { scene } from '../board/scene.ts';
@@ -124,7 +125,7 @@ export function land({ items, drawings, groups, held, target, exits, isReady }: 
     pruneGroups(scene);
   } else if (target && isReady) {
     const { name } = scene.groups.find(({ id }) => id === target)!;
-    if (dropIntoGroup(scene, target, items, drawings)) toast(`Added to ${name}`);
+    if (dropIntoGroup(scene, target, items, drawings)) toast(`Added to ${isolated(name)}`);
   } else if (exits.length) releaseGroupExit(scene, exits, items, drawings);
   keepPlaces(held.keys());
 }

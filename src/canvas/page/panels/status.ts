@@ -5,6 +5,7 @@ import { byId, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
 import { counted } from '../../../text/counted.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { accessChanged, isViewer, opening, uploads } from '../board/access.ts';
 import { showRefusals } from '../board/command-table.ts';
 import { boardChanged, boardClean, boardMarked, hasUnsavedWork } from '../board/edits.ts';
@@ -68,7 +69,7 @@ function updateStatus(): void {
   unsaved!.classList.toggle('is-failing', !!notice);
   update(unsaved!, { hidden: opening || !(isDirty || mark), textContent: mark ?? ' •' });
   if (mark === viewOnly && !unsaved!.firstElementChild) unsaved!.prepend(icon('eye'));
-  document.title = `${isDirty ? '• ' : ''}${document.body.dataset['title'] ?? `${sceneName} - Quillfen`}`;
+  document.title = `${isDirty ? '• ' : ''}${document.body.dataset['title'] ?? `${isolated(sceneName)} - Quillfen`}`;
   const welcome = byId('welcome');
   update(welcome, { hidden: items.length + annotations.length + groups.length > 0 });
   welcome.classList.toggle('for-viewers', isViewer());

@@ -4,6 +4,7 @@
 import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
 import { restoreSelection } from '../../../text/page/selection.ts';
 import { conversationName } from '../../naming.ts';
@@ -67,7 +68,7 @@ export function makeComposer(): Composer {
     }
     if (draft.gif !== shown?.gif) drawGif();
     shown = { rich: draft.rich, gif: draft.gif };
-    const placeholder = threadId ? 'Reply in thread' : `Message ${nameOf(context)}`;
+    const placeholder = threadId ? 'Reply in thread' : `Message ${isolated(nameOf(context))}`;
     input.dataset['placeholder'] = placeholder;
     input.ariaLabel = placeholder;
     input.dataset['empty'] = String(!draft.rich.text);

@@ -8,6 +8,7 @@ import { loadable } from '../../../page/loadable.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
 import { call } from '../../../page/results.ts';
+import { isolated } from '../../../text/isolated.ts';
 import type { Attachment } from '../../messages.ts';
 import { fileSize, isPictureName, isVideoName } from '../../naming.ts';
 import { posterOf } from '../composer/video-posters.ts';
@@ -30,7 +31,7 @@ export function attachment(file: Attachment): HTMLElement {
 }
 
 const download = runInChat(async ({ id, name }: Attachment) => {
-  showStatus(`Saving ${name}…`);
+  showStatus(`Saving ${isolated(name)}…`);
   showStatus((await ask('download', { id, name })) ? 'File saved.' : 'Download cancelled.');
 });
 

@@ -8,6 +8,7 @@ import { drawAvatar } from '../../../people/page/avatar.ts';
 import { decorateMentions } from '../../../people/page/mention-buttons.ts';
 import { bindPersonCard, hidePersonCard } from '../../../people/page/person-card.ts';
 import { openProfile } from '../../../people/page/profile.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { validGif } from '../../gifs.ts';
 import type { Message } from '../../messages.ts';
 import { sharedLinks } from '../../shared-links.ts';
@@ -83,7 +84,7 @@ export function messageRow(first: Shown): MessageRow {
       drawAvatar(face, { name: message.author, avatar: member?.avatar ?? '' }, isOnline(userId));
       if (changed('head', name, message.createdAt, message.editedAt, message.inFlight)) {
         author.textContent = name;
-        face.ariaLabel = `View ${name} profile`;
+        face.ariaLabel = `View ${isolated(name)} profile`;
         const date = new Date(message.createdAt);
         time.textContent = clock.format(date);
         time.title = fullTime.format(date);

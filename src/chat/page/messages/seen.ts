@@ -47,19 +47,26 @@ const isNews =
 export const firstUnread = (): Message | undefined =>
   context?.kind ? main.messages.find(isNews(markOf(context))) : undefined;
 
+/** The service has been told of these already, or is about to be. */
+const mentionsRead = new Set<string>();
+const mentions = () =>
+  notifications().filter(
+    ({ id, kind, board_id, read_at }) =>
+      kind === 'mention' && !read_at && board_id === context?.id && !mentionsRead.has(id),
+  );
+
 /** Is there anything that a look could find? */
-export const hasUnseen = (): boolean =>
-  !!firstUnread() ||
-  !!root?.unreadReplies ||
-  notifications().some(({ read_at, kind }) => !read_at && kind === 'mention');
+export const hasUnseen = (): boolean => !!firstUnread() || !!root?.unreadReplies || mentions().length > 0;
 
 /** These stand in view: of the conversation, or of its open thread. */
 export function sawMessages(ids: ReadonlySet<string>, threadId?: string): void {
   const place = context;
   if (!place) return;
-  for (const { id, kind, message_id, read_at } of notifications())
-    if (kind === 'mention' && !read_at && ids.has(message_id))
-      void call(board.notifications('read', { id })).catch(() => {});
+  for (const { id, message_id } of mentions())
+    if (ids.has(message_id)) {
+      mentionsRead.add(id);
+      call(board.notifications('read', { id })).catch(() => mentionsRead.delete(id));
+    }
   if (!place.kind) return;
   const key = keyOf(place, threadId);
   const mark = threadId ? (marks.get(key) ?? 0) : markOf(place);

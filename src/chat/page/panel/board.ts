@@ -9,6 +9,7 @@ import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { conversationName, unreadInAll } from '../../naming.ts';
 import { outgoingChanged, unsentPlaces } from '../composer/outgoing.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
@@ -43,7 +44,7 @@ export function installBoardChat(): void {
   addCommand('board-chat-open', open);
   const draw = (): void => {
     const unread = unreadInAll(conversations);
-    const unsent = [...unsentPlaces().values()].map((place) => conversationName(place, inboxMember));
+    const unsent = [...unsentPlaces().values()].map((place) => isolated(conversationName(place, inboxMember)));
     button.classList.toggle('has-unread', unread + unsent.length > 0);
     const news = [unread && `${unread} unread`, unsent.length && `not sent: ${unsent.join(', ')}`].filter(Boolean);
     const label = news.length ? `Messages (${news.join(', ')})` : 'Messages';

@@ -3,6 +3,7 @@
 import { call } from '../../../page/results.ts';
 import { closePeopleDialog } from '../../../people/page/dialog.ts';
 import { profileChanged, writers } from '../../../people/page/profile.ts';
+import { isolated } from '../../../text/isolated.ts';
 import type { ChatEvent } from '../../requests.ts';
 import { askPlace } from '../ask-chat.ts';
 import { clearDrafts } from '../composer/drafts.ts';
@@ -63,7 +64,7 @@ export function installChatEvents(): void {
     if (event.type === 'members' || event.type === 'connected') void loadMembers();
     // What went wrong stays to be read.
     if (event.type === 'typing' && event.userId !== me && isOpen() && !status.isError) {
-      typist = { id: event.userId, text: `${event.name} is typing…` };
+      typist = { id: event.userId, text: `${isolated(event.name)} is typing…` };
       showStatus(typist.text);
       clearTimeout(typing);
       typing = window.setTimeout(stopTyping, typesFor);

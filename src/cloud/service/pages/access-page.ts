@@ -6,6 +6,7 @@ import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { isEmail, teamName } from '../accounts.ts';
 import { type BoardRow, memberRoles } from '../board-access.ts';
 import { boardOwnerOnPage } from '../guards.ts';
@@ -71,7 +72,7 @@ export function accessPages(service: Service): Handler[] {
       );
     return formPage(
       service,
-      { title: `Members of ${board.name}`, wide: true, status: refusal?.status },
+      { title: `Members of ${isolated(board.name)}`, wide: true, status: refusal?.status },
       html`<h1>Members and access</h1>
         <p>${board.name}</p>
         <form method="post" class="sections">
@@ -80,7 +81,7 @@ export function accessPages(service: Service): Handler[] {
             <h2>Who can open it</h2>
             <div class="card">
               ${choice(board, 'private', 'Private', 'Only the members below')}
-              ${choice(board, 'team', 'Team', `Everyone at ${teamName(store)} can view it`)}
+              ${choice(board, 'team', 'Team', `Everyone at ${isolated(teamName(store))} can view it`)}
             </div>
           </section>
           <section>

@@ -7,6 +7,7 @@ import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
 import { counted } from '../../../text/counted.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { homeOrder, homeOrders, readHomeLook } from '../../home-list.ts';
 import type { BoardView } from '../../routes.ts';
 import { teamName } from '../accounts.ts';
@@ -55,14 +56,14 @@ export function boardPages(service: Service): Handler[] {
     >
       <a class="board-tile-open" href="/boards/${id}">
         ${icon(isPrivate ? 'lock' : 'people', 'vq-icon home-card-icon')}
-        <span class="board-card-title">${name}</span>
+        <span class="board-card-title" dir="auto">${name}</span>
         <span class="board-meta">${access}</span>
         <span class="board-edited"
-          >Edited ${moment(edited_at, now(), true)} ${edited_by !== account.id && `by ${firstName(editor)}`}</span
+          >Edited ${moment(edited_at, now(), true)} ${edited_by !== account.id && `by ${isolated(firstName(editor))}`}</span
         >
       </a>
       <details class="board-actions">
-        <summary class="circle" aria-label="Actions for ${name}">${icon('more')}</summary>
+        <summary class="circle" aria-label="Actions for ${isolated(name)}">${icon('more')}</summary>
       </details>
     </article>`;
   }
@@ -215,8 +216,8 @@ export function boardPages(service: Service): Handler[] {
         html`<article class="board-tile">
           <div class="board-tile-open">
             ${icon('trash', 'vq-icon home-card-icon')}
-            <span class="board-card-title">${name}</span>
-            <span class="board-meta">Deleted ${moment(deleted_at, now())} by ${firstName(deleter)}</span>
+            <span class="board-card-title" dir="auto">${name}</span>
+            <span class="board-meta">Deleted ${moment(deleted_at, now())} by ${isolated(firstName(deleter))}</span>
             <form method="post" action="/boards/${id}/restore">
               <button class="bare" ${asks('erase-board', name, `/boards/${id}/erase`)}>Delete for good…</button>
               <button>Restore</button>

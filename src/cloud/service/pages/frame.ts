@@ -102,7 +102,7 @@ export const roleNames: Readonly<Record<Role, string>> = {
 export const personLine = (person: Person, reader: string, controls: Markup): Markup =>
   html`<div class="line">
     ${avatar(person, person.id === reader ? '' : 'other')}
-    <span class="who"><strong>${person.name}</strong><small>${person.email}</small></span>
+    <span class="who"><strong dir="auto">${person.name}</strong><small>${person.email}</small></span>
     ${controls}
   </div>`;
 
@@ -167,7 +167,7 @@ export function homePage(
         <details class="home-account" id="home-account">
           <summary aria-label="Account of ${account.name}">${avatar({ ...account, hasPicture })}</summary>
           <div class="home-menu">
-            <p class="menu-head"><strong>${account.name}</strong><span>${account.email}</span></p>
+            <p class="menu-head"><strong dir="auto">${account.name}</strong><span>${account.email}</span></p>
             <hr />
             <a class="vq-menu-row" href="/profile">${icon('user')}Your profile</a>
             ${

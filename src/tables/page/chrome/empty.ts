@@ -2,6 +2,7 @@
 
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { sceneName } from '../board/host.ts';
 import { close, isLocked } from '../state/tables.ts';
 import { viewKinds } from '../views/views.ts';
@@ -37,8 +38,8 @@ export function emptyBoard(): Block {
       start,
     ),
     draw() {
-      start.ariaLabel = `Organize for ${sceneName}`;
-      title.textContent = `Tables for ${sceneName}`;
+      start.ariaLabel = `Organize for ${isolated(sceneName)}`;
+      title.textContent = `Tables for ${isolated(sceneName)}`;
       create.disabled = isLocked();
     },
   };
