@@ -40,3 +40,22 @@ test('from the first key that only the browser can press, the rest is dropped', 
     })
     .toMatch(/^ad+$/);
 });
+
+test('what is typed before another window is there does nothing here', async () => {
+  const field = page.locator('textarea');
+  await field.fill('');
+  await field.focus();
+  const open = () =>
+    page.evaluate(() => {
+      void keys.dropKeys(new Promise((done) => addEventListener('end', done, { once: true })));
+    });
+  await open();
+  await page.keyboard.type('ab');
+  await page.evaluate(() => dispatchEvent(new Event('end')));
+  await page.keyboard.type('c');
+  await open();
+  await page.keyboard.type('d');
+  await field.click();
+  await page.keyboard.type('e');
+  expect(await field.inputValue()).toBe('ce');
+});

@@ -35,6 +35,27 @@ export async function holdKeys<T>(coming: Promise<T>, patience = 1000, isMeant: 
   }
 }
 
+/**
+ * Answers what `opening` does, which brings another window. What is typed until that is there was meant for it, so here it
+ * does nothing, unless the user goes on in this page or has waited for `patience`, in milliseconds.
+ */
+export async function dropKeys<T>(opening: Promise<T>, patience = 10_000): Promise<T> {
+  const here = new AbortController();
+  const drop = (event: Event): void => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener('keydown', drop, { capture: true, signal: here.signal });
+  addEventListener('pointerdown', () => here.abort(), { capture: true, signal: here.signal });
+  const late = setTimeout(() => here.abort(), patience);
+  try {
+    return await opening;
+  } finally {
+    clearTimeout(late);
+    here.abort();
+  }
+}
+
 export const areKeysHeld = (): boolean => holds > 0;
 
 /**

@@ -11,6 +11,7 @@ import { saveScene } from '../../canvas/page/commands/save.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
 import { refuseField } from '../../chrome/page/field-errors.ts';
 import { byId } from '../../page/elements.ts';
+import { dropKeys } from '../../page/hold-keys.ts';
 import { call, run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
 import { toast } from '../../page/toast.ts';
@@ -112,7 +113,7 @@ export function installSharing(): void {
   command('collaborate', () => {
     if (!sceneAccess) return showSharing();
     if (sceneAccess !== 'owner') throw new Error('Ask the board creator to manage access.');
-    return call(board.boardAccess());
+    return dropKeys(call(board.boardAccess()));
   });
 }
 
@@ -127,7 +128,7 @@ async function offerTeam(): Promise<void> {
 async function saveForTeam(): Promise<void> {
   byId<HTMLDialogElement>('collab-dialog').close();
   await saveScene();
-  if (sceneAccess === 'owner') await call(board.boardAccess());
+  if (sceneAccess === 'owner') await dropKeys(call(board.boardAccess()));
 }
 
 function showSharing(): void {

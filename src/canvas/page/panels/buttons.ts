@@ -1,5 +1,6 @@
 // What the board's own buttons do.
 
+import { dropKeys } from '../../../page/hold-keys.ts';
 import { call } from '../../../page/results.ts';
 import { accessChanged, isViewer, viewOnly } from '../board/access.ts';
 import { camera, zoomAt } from '../board/camera.ts';
@@ -25,7 +26,7 @@ const commands: Readonly<Record<string, () => unknown>> = {
   'save-as': () => saveScene(true),
   'cloud-home'() {
     requireFree('home');
-    return call(board.cloudHome());
+    return dropKeys(call(board.cloudHome()));
   },
   import: () => importReferences(),
   'welcome-import': () => importReferences(),

@@ -4,6 +4,7 @@
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { openList } from '../../../page/announcement.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
+import { dropKeys } from '../../../page/hold-keys.ts';
 import { keepKeyboard, takeKeyboard } from '../../../page/keyboard.ts';
 import { call } from '../../../page/results.ts';
 import { kindOf } from '../../naming.ts';
@@ -155,7 +156,7 @@ function noConversation(): HTMLElement {
   const boards = make('button', { type: 'button' }, 'Your boards');
   boards.addEventListener(
     'click',
-    runInChat(() => call(board.cloudHome())),
+    runInChat(() => dropKeys(call(board.cloudHome()))),
   );
   const text =
     'Open a shared board to start a conversation. Chat and files are private to the people who can access that board.';

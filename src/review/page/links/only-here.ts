@@ -2,6 +2,7 @@
 // open it.
 
 import { make } from '../../../page/elements.ts';
+import { dropKeys } from '../../../page/hold-keys.ts';
 import { icon } from '../../../page/icons.ts';
 import { call, run } from '../../../page/results.ts';
 
@@ -14,7 +15,7 @@ export async function sayOnlyHere(place: HTMLElement, words: string): Promise<vo
   const how = make('button', { type: 'button', className: 'inline' }, 'How to get one');
   how.addEventListener(
     'click',
-    run(() => call(board.cloudHome('people'))),
+    run(() => dropKeys(call(board.cloudHome('people')))),
   );
   const advice = make('p', {}, 'Others can once Quillfen has an address with https:// in front. ', isOwner ? how : '');
   place.replaceChildren(icon('alert'), make('div', {}, make('strong', {}, words), advice));
