@@ -151,6 +151,21 @@ test('it opens, and makes way for the board', async () => {
   await expect.poll(classes).toEqual([]);
 });
 
+test('the keyboard goes back to where it was when the conversation closes', async () => {
+  const { say } = await conversation();
+  await say('ready');
+  const focused = () => page.evaluate(() => document.activeElement?.id);
+  for (const from of ['viewport', 'assistant-bar-open']) {
+    await page.focus(`#${from}`);
+    await page.keyboard.press('Control+Shift+M');
+    await expect.poll(classes).toEqual(['is-open']);
+    await expect.poll(() => page.evaluate(() => document.activeElement?.localName)).toBe('iframe');
+    await say('chord', { press: { key: 'M', ctrlKey: true, shiftKey: true } });
+    await expect.poll(classes).toEqual([]);
+    expect(await focused()).toBe(from);
+  }
+});
+
 test('the page hears once of boards that change quickly', async () => {
   const { say, heard } = await conversation();
   await say('ready');

@@ -54,7 +54,9 @@ export function mountAssistant(): HTMLElement | undefined {
   if (document.documentElement.dataset['kestleAccess'] !== 'true') return undefined;
   if (panel) return panel;
   const toggle = (event: MouseEvent): void => {
-    before = event.detail ? viewportElement() : bar!.open;
+    // Its chord presses the button from wherever the keyboard is.
+    const isOnBar = !event.detail && document.activeElement === bar!.open;
+    before = isOnBar ? bar!.open : viewportElement();
     if (isOpen()) collapseWorkbench();
     else void opening(() => holdKeys(openWorkbench()))();
   };
