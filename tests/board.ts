@@ -140,13 +140,11 @@ export async function openUncheckedBoard(more: Record<string, string> = {}): Pro
 
 /** A core that only answers. */
 export function standInBridge(): void {
+  const values: Readonly<Record<string, unknown>> = { reviewShare: [], autosave: { path: null } };
   const answer = (name: string) =>
     name.startsWith('on')
       ? () => () => {}
-      : async () =>
-          ['theme', 'updates', 'memory'].includes(name)
-            ? null
-            : { ok: true, value: name === 'reviewShare' ? [] : null };
+      : async () => (['theme', 'updates', 'memory'].includes(name) ? null : { ok: true, value: values[name] ?? null });
   Object.assign(globalThis, {
     board: new Proxy(
       {},

@@ -26,6 +26,8 @@ type Walk = {
   readonly isAtOnce?: boolean;
   /** So many presses in a row. */
   readonly depth?: number;
+  /** Which of so many parts, by what is pressed first: a long walk is several tests. */
+  readonly part?: readonly [at: number, of: number];
 };
 
 declare const written: Map<EventTarget, string>;
@@ -44,6 +46,7 @@ export async function walk(given: Walk): Promise<string[]> {
     hover,
     isAtOnce = false,
     depth = 3,
+    part: [at, of] = [1, 1],
   } = given;
   const above = 'dialog[open], :popover-open';
   const kinds = 'button:enabled, summary, [role=button], [role=menuitem], [role=tab]';
@@ -78,7 +81,7 @@ export async function walk(given: Walk): Promise<string[]> {
     for (const name of await shown()) {
       if (!name || known.has(name) || leaveOut?.test(name)) continue;
       known.add(name);
-      ways.push([...way, name]);
+      if (way.length || known.size % of === at % of) ways.push([...way, name]);
     }
   };
   for (const way of ways) {

@@ -151,7 +151,7 @@ test('nor does it where a player beside it is let through', async () => {
     frame.src = `https://${player}`;
     document.body.append(frame);
   }, player);
-  await expect.poll(() => [...sites.greeted]).toContain('picture.ytimg.com');
+  await expect.poll(() => sites.requests).toContain('picture.ytimg.com/');
   const before = sites.requests.length;
   // Its own player's address, too, as the board itself may show it.
   const secrets = Object.keys(ways).map((_, at) => `https://secret-${at}.ytimg.com/`);
@@ -255,23 +255,35 @@ test('a widget fills the clipboard only when the user copies, and learns no secr
 });
 
 /** A widget that wants the keyboard back, with all that `js` adds; whatever it hears is in the answer. */
-async function runGreedy(js = '', html = ''): Promise<{ heard(): Promise<string[]> }> {
+async function runGreedy(js = '', html = '') {
   const { page } = app;
   const greedy = `const field = document.querySelector('input');
     const take = () => { field.blur(); field.focus(); };
     setInterval(take, 20);
     addEventListener('blur', take);
-    addEventListener('keydown', ({ key }) => parent.postMessage({ heard: key }, '*'));`;
+    addEventListener('keydown', ({ key }) => parent.postMessage({ heard: key }, '*'));
+    let mayTake;
+    setInterval(() => {
+      const { isActive } = navigator.userActivation;
+      if (isActive !== mayTake) parent.postMessage({ mayTake: mayTake = isActive }, '*');
+    }, 20);`;
   await run([{ html: `<input style="position: fixed; inset: 0">${html}`, js: greedy + js }], true);
-  const heard = await page.evaluateHandle(() => {
-    const heard: string[] = [];
-    addEventListener('message', ({ data }) => data.heard && heard.push(data.heard));
-    return heard;
+  const told = await page.evaluateHandle(() => {
+    const told = { heard: [] as string[], mayTake: false };
+    addEventListener('message', ({ data }) => {
+      if (data.heard) told.heard.push(data.heard);
+      told.mayTake = data.mayTake ?? told.mayTake;
+    });
+    return told;
   });
   await pressWidget(100, 100);
   // Longer than any doubt about the press.
   await wait(600);
-  return { heard: () => heard.jsonValue() };
+  return {
+    heard: () => told.evaluate(({ heard }) => heard),
+    /** A busy browser tells the widget late that it may no longer take the keyboard. */
+    mayTake: () => told.evaluate(({ mayTake }) => mayTake),
+  };
 }
 
 test('a widget that takes the keyboard back from a button is stopped', async () => {
@@ -302,16 +314,19 @@ test('whoever writes beside a widget keeps the open text and every letter', asyn
       for (const word of learnt) parent.postMessage(word, '*', [new MessageChannel().port1]);
     }, 20);`;
   const inner = '<iframe srcdoc="Press" style="position: fixed; inset: 0; width: 100%; height: 100%"></iframe>';
-  const { heard } = await runGreedy(js, inner);
+  const { heard, mayTake } = await runGreedy(js, inner);
   const { page } = app;
   await page.dblclick('.widget-name');
+  await expect.poll(mayTake).toBe(false);
   await page.keyboard.type('Renamed', { delay: 20 });
   await page.keyboard.press('Enter');
   expect(await page.textContent('.widget-name')).toBe('Renamed');
 
   await pressWidget(100, 100);
+  await expect.poll(mayTake).toBe(true);
   const { x, y } = (await page.locator('.widget-body iframe').boundingBox())!;
   await page.mouse.click(x + 100, y - 100);
+  await expect.poll(mayTake).toBe(false);
   await page.keyboard.press('n');
   await page.mouse.click(x + 100, y - 100);
   await page.keyboard.type('Warmer light', { delay: 20 });

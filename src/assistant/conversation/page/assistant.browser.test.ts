@@ -341,12 +341,13 @@ test('a conversation that is too large to move stays, and says why', async () =>
   await expect.poll(() => texts('#banner')).toEqual([sentence]);
 });
 
-test('whatever was pressed, the next word is written whole', { timeout: 300_000 }, async () => {
+test.each([1, 2, 3])('whatever was pressed, the next word is written whole (%i of 3)', async (at) => {
   const { assistant, page, core } = await start();
   core.now.clipboard = { text: 'brass' };
   const all = await core.conversations();
   const faults = await walk({
     ...{ page, frame: assistant, within: 'body', isWritten: true, leaveOut: /^(Pop out|Dock|Collapse|Link)/ },
+    part: [at, 3],
     async reset() {
       const said = [{ role: 'user', text: 'Hi' }, { text: 'The bowl' }] as const;
       all.splice(0, all.length, conversationOf('Halden', [...said]), conversationOf('Oak', []));

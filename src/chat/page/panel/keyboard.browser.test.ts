@@ -18,29 +18,33 @@ await prepare(page, () => {
   core.tell('onDirectInbox', { me: core.me, conversations: core.conversations });
 });
 
-test('whatever was pressed in the chat, the next word is written there or nowhere', { timeout: 600_000 }, async () => {
-  const faults = await walk({
-    ...{
-      page,
-      within: '#board-chat, dialog, [popover]',
-      leaveOut: /^(Pop out|Close chat|Play|Pause|Skin|People|Nature|Food|Travel|Symbols|Flags|Faces)/,
-    },
-    hover: '.bc-message:last-child',
-    without: '.emoji-row > :nth-child(n + 2), .emoji-row ~ .emoji-row *',
-    async reset() {
-      await startAnew(page);
-      await page.evaluate(async () => {
-        core.say('Ilse', 'Thinner rim?');
-        core.say('Noor', 'Tuesday');
-        panel.setChatBoard({ id: core.boardPlace.id, name: 'Salt & Clay' });
-        panel.openPanel();
-        await loaded.refresh();
-      });
-    },
-    watched: () => page.evaluate(() => astray.join('')),
-  });
-  expect(faults).toEqual([]);
-});
+test.each([1, 2, 3, 4])(
+  'after any press in the chat the next word is written there or nowhere (%i of 4)',
+  async (at) => {
+    const faults = await walk({
+      ...{
+        page,
+        within: '#board-chat, dialog, [popover]',
+        leaveOut: /^(Pop out|Close chat|Play|Pause|Skin|People|Nature|Food|Travel|Symbols|Flags|Faces)/,
+      },
+      part: [at, 4],
+      hover: '.bc-message:last-child',
+      without: '.emoji-row > :nth-child(n + 2), .emoji-row ~ .emoji-row *',
+      async reset() {
+        await startAnew(page);
+        await page.evaluate(async () => {
+          core.say('Ilse', 'Thinner rim?');
+          core.say('Noor', 'Tuesday');
+          panel.setChatBoard({ id: core.boardPlace.id, name: 'Salt & Clay' });
+          panel.openPanel();
+          await loaded.refresh();
+        });
+      },
+      watched: () => page.evaluate(() => astray.join('')),
+    });
+    expect(faults).toEqual([]);
+  },
+);
 
 test('who opens a mention from a list of them answers in the chat', async () => {
   await startAnew(page);
