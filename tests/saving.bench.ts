@@ -87,6 +87,12 @@ async function timed(work: () => Promise<number>): Promise<Step> {
   return { time, core: await stall(), page: busy };
 }
 
+/** Else the first to write would get the memory that is free, and the next would wait for the disk. */
+async function fillMemory(): Promise<void> {
+  await writeFilm(join(folder, 'filling'), 1.4e9);
+  rmSync(join(folder, 'filling'));
+}
+
 async function copyFilm(): Promise<number> {
   const start = performance.now();
   await run('cp', [film, join(folder, 'copy')]);
@@ -103,15 +109,19 @@ try {
   const target = join(folder, 'board.pelliton');
   const rounds: Record<'copy' | 'save' | 'autosave' | 'open' | 'next', Step>[] = [];
   for (let round = 0; round < 5; round++) {
+    await fillMemory();
     const copy = await timed(copyFilm);
     answerDialog(target);
     const save = await timed(() => press('save-as', 'Local copy saved.'));
     await press('duplicate');
-    await saveAll();
+    // The copy that the first edit makes beside the file.
     const autosave = await timed(() => saveAll());
+    // Else the file would get it when the next board opens.
+    await press('save', 'Board saved.');
+    await fillMemory();
     answerDialog(target);
     const opened = await timed(() => press('open', 'Scene opened.'));
-    // A board that was opened saves itself at once.
+    // Nobody has changed it: there is nothing to write.
     const next = await timed(() => saveAll());
     rounds.push({ copy, save, autosave, open: opened, next });
   }
@@ -123,9 +133,9 @@ try {
 
   const ratio = (step: keyof (typeof rounds)[0]) => middle(rounds.map((round) => round[step].time / round.copy.time));
   report('Saving a board with 1 GB of video / copying the video', ratio('save'), 1.5);
-  report('Its autosave, to its file and the recovery copy / copying the video', ratio('autosave'), 1.5);
+  report('Its autosave after an edit, to the recovery copy / copying the video', ratio('autosave'), 1.5);
   report('Opening it / copying the video', ratio('open'), 1.5);
-  report('The first autosave after that / copying the video', ratio('next'), 1.5);
+  report('Leaving it again unchanged / copying the video', ratio('next'), 0.1);
   for (const part of ['core', 'page'] as const) {
     const busy = rounds.map(({ save, autosave }) => Math.max(save[part], autosave[part]));
     report(`Longest time that the ${part} was busy while it was saved`, middle(busy), 20, ' ms');
