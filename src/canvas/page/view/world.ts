@@ -108,13 +108,24 @@ export function installWorld(): void {
  * lies on a large board, each step would take half a second.
  */
 function screenSizes(): (zoom: number) => void {
-  const users = [...document.styleSheets]
-    .flatMap((sheet) => [...sheet.cssRules])
-    .filter((rule) => rule instanceof CSSStyleRule && rule.cssText.includes('var(--shared-badge-scale'))
-    .map((rule) => (rule as CSSStyleRule).selectorText);
+  // What the page loads later lies beside the board.
+  const sheets = [...document.styleSheets];
+  let users: string | undefined;
   const sheet = new CSSStyleSheet();
-  document.adoptedStyleSheets.push(sheet);
   return (zoom) => {
-    sheet.replaceSync(`${users.join()} { --shared-badge-scale: ${1 / zoom} }`);
+    // So it stands in the styles. Most starts show an empty board, and to search all styles would hold up its first picture.
+    if (users === undefined && zoom === 1) return;
+    if (users === undefined) {
+      users = usersIn(sheets);
+      document.adoptedStyleSheets.push(sheet);
+    }
+    sheet.replaceSync(`${users} { --shared-badge-scale: ${1 / zoom} }`);
   };
 }
+
+const usersIn = (sheets: readonly CSSStyleSheet[]): string =>
+  sheets
+    .flatMap((sheet) => [...sheet.cssRules])
+    .filter((rule) => rule instanceof CSSStyleRule && rule.cssText.includes('var(--shared-badge-scale'))
+    .map((rule) => (rule as CSSStyleRule).selectorText)
+    .join();
