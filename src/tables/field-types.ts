@@ -90,9 +90,11 @@ const typesHolding = (...contents: readonly Content[]) => typesWith(({ holds }) 
 export const types = typesWith(() => true);
 export const readonlyTypes = typesWith(({ isReadonly }) => isReadonly);
 /** Records can be grouped by these. Messages list them so. */
-export const groupableTypes: ReadonlySet<FieldType> = new Set<FieldType>([
-  ...(['text', 'longtext', 'number', 'duration', 'choice', 'person', 'date', 'checkbox', 'timecode'] as const),
-]);
+export const groupableTypes: ReadonlySet<FieldType> = new Set(
+  (['text', 'number', 'seconds', 'choice', 'person', 'day', 'tick', 'timecode'] as const).flatMap((content) => [
+    ...typesWith(({ holds, isReadonly }) => holds === content && !isReadonly),
+  ]),
+);
 export const shareableTypes = typesWith(({ isShareable }) => isShareable);
 /** They read records that another field links to, or that link here. */
 export const linkReadingTypes = typesWith(({ settings }) => settings?.includes('linkColumn'));
@@ -106,5 +108,10 @@ export const scheduleTypes = typesHolding('day', 'days', 'moment', 'moments');
 export const endTypes = typesHolding('day', 'moment');
 export const rangeTypes = typesHolding('days', 'moments');
 export const timedTypes = typesHolding('moment', 'moments');
+/** They say who is responsible, when, and what kind of work it is. */
+export const summaryTypes = typesHolding('person', 'day', 'days', 'choices');
+/** What such cells show may change with other records, members or the board. */
+export const referenceTypes = typesHolding('records', 'person', 'asset', 'source', 'pictures');
+export const mediaTypes = typesHolding('asset', 'source');
 /** Their values belong to one record each. */
 export const ownTypes = typesHolding('records', 'asset', 'source', 'pictures');

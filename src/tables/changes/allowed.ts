@@ -1,6 +1,7 @@
 // Which changes of tables a board takes from whom. The page asks before it keeps a change, the online service before it
 // stores one.
 
+import { holds } from '../field-types.ts';
 import { assertAssignedChange } from '../records/work-policy.ts';
 import { fullTable, own, rowLimit, stored, type Table } from '../table.ts';
 import { TableValidationError } from '../validation/refusal.ts';
@@ -35,6 +36,6 @@ export function assertValid(table: Table, before: Table | null | undefined, memb
 }
 
 function peopleIn({ columns, rows }: Table): string[] {
-  const fields = columns.filter(({ type }) => type === 'person');
+  const fields = columns.filter(({ type }) => holds(type) === 'person');
   return rows.flatMap((row) => fields.map(({ id }) => stored(row, id)).filter((id) => typeof id === 'string'));
 }

@@ -1,7 +1,7 @@
 // Whether two versions of a table say the same. Storage fills in defaults and notes who changed a record when; neither
 // counts, nor do saved views, which have rules of their own.
 
-import { optionTypes } from '../field-types.ts';
+import { optionTypes, settingsOf } from '../field-types.ts';
 import type { Column, Row, Table } from '../table.ts';
 import { canonicalText } from './canonical-text.ts';
 
@@ -36,5 +36,5 @@ export const withoutAudit = ({ audit: _, ...row }: Row): Row => row;
 function withDefaults(column: Column): Column {
   const { type, colors = {}, colorize, format = 'number', separator } = column;
   if (optionTypes.has(type)) return { ...column, colors, colorize: colorize !== false };
-  return type === 'number' ? { ...column, format, separator: separator !== false } : column;
+  return settingsOf(type).includes('format') ? { ...column, format, separator: separator !== false } : column;
 }

@@ -1,5 +1,6 @@
 // A field that is added, or gets other settings, and what that does to the records.
 
+import { holds } from '../field-types.ts';
 import { isInFormulas, renameColumn } from '../formulas/column-rename.ts';
 import { type Column, copyTable, type Row, stored, type Table } from '../table.ts';
 import { cellText } from '../values/cell-values.ts';
@@ -21,7 +22,8 @@ export function withNewField<Kept extends Table>(table: Kept, field: Column, at 
   const copy = copyTable(table) as Kept;
   copy.columns.splice(at, 0, field);
   if (field.default)
-    for (const row of copy.rows) row.values[field.id] = field.type === 'multi' ? [field.default] : field.default;
+    for (const row of copy.rows)
+      row.values[field.id] = holds(field.type) === 'choices' ? [field.default] : field.default;
   return copy;
 }
 

@@ -1,5 +1,6 @@
 // Tables of a team board that a local board takes over: its one member stands for the account that had them open.
 
+import { holds } from '../field-types.ts';
 import { type Member, stored, type Table } from '../table.ts';
 import { jsonBytes } from '../validation/sizes.ts';
 import { storedViews } from '../views/saved-views.ts';
@@ -31,7 +32,7 @@ export function localStores(
 function localTableCopy(table: Table, account: string, people: readonly Pick<Member, 'id' | 'name'>[]): StoredTable {
   const copy = structuredClone(table) as StoredTable;
   const names = new Map(people.map(({ id, name }) => [id, name]));
-  for (const column of copy.columns.filter(({ type }) => type === 'person')) {
+  for (const column of copy.columns.filter(({ type }) => holds(type) === 'person')) {
     const { id } = column;
     const filled = copy.rows.filter((row) => stored(row, id));
     const isOwn = filled.every((row) => row.values[id] === account);

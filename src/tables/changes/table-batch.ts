@@ -3,7 +3,7 @@
 // First everything gets its id, then all that is named by a key is linked by id. Keys are never stored.
 
 import { demand, type Fields, fields, isList, isObject, isText } from '../../model/reading.ts';
-import { linkReadingTypes, readonlyTypes } from '../field-types.ts';
+import { holds, linkReadingTypes, readonlyTypes } from '../field-types.ts';
 import { calculationIssues, issueKey } from '../formulas/calculation-issues.ts';
 import { type Column, linkedIds, type Member, rowLimit, TABLE_LIMIT, type Table } from '../table.ts';
 import { assertFieldConfig } from '../validation/field-settings.ts';
@@ -211,7 +211,7 @@ function addRecords(
     for (const [name, value] of Object.entries(values)) {
       const column = fieldOf(name, place);
       demand(!cells.has(column.name), `${place}: Duplicate values for ${column.name}`);
-      cells.set(column.name, column.type === 'record' ? linked(column, value) : value);
+      cells.set(column.name, holds(column.type) === 'records' ? linked(column, value) : value);
     }
     return { kind: 'table-row', values: Object.fromEntries(cells) };
   });
@@ -227,13 +227,13 @@ function idsOf(all: readonly Named[]): () => string {
 /** Fields that read other tables must find there what they read. */
 function checkLinks(table: NewTable, column: Column, all: readonly Known[]): void {
   const { type, linkColumn, lookupColumn, sourceTable, sourceLinkColumn, aggregate } = column;
-  if (type !== 'record' && !linkReadingTypes.has(type)) return;
+  if (holds(type) !== 'records' && !linkReadingTypes.has(type)) return;
   const check = (holds: boolean, reason: string) => demand(holds, `${table.name} / ${column.name}: ${reason}`);
-  const link = type === 'record' ? column : table.columns.find(({ id }) => id === linkColumn);
-  const targetId = (type !== 'record' && sourceTable) || link?.targetTable || table.id;
+  const link = holds(type) === 'records' ? column : table.columns.find(({ id }) => id === linkColumn);
+  const targetId = (holds(type) !== 'records' && sourceTable) || link?.targetTable || table.id;
   const target =
     all.find(({ id }) => id === targetId) ?? fail(`${table.name} / ${column.name}: target table is unavailable.`);
-  if (type === 'record') {
+  if (holds(type) === 'records') {
     const records = new Set(target.rows?.map(({ id }) => id));
     check(
       table.rows.every((row) => linkedIds(row, column).every((id) => records.has(id))),
@@ -241,12 +241,15 @@ function checkLinks(table: NewTable, column: Column, all: readonly Known[]): voi
     );
     return;
   }
-  check(!!sourceTable || link?.type === 'record', 'choose a record-link field.');
+  check(!!sourceTable || (!!link && holds(link.type) === 'records'), 'choose a record-link field.');
   const readsValue = type === 'lookup' || (type === 'rollup' && aggregate !== 'count');
   check(!readsValue || target.columns.some(({ id }) => id === lookupColumn), 'source field is unavailable.');
   if (!sourceTable) return;
   const back = target.columns.find(({ id }) => id === sourceLinkColumn);
-  check(back?.type === 'record' && (back.targetTable || target.id) === table.id, 'choose a reverse record-link field.');
+  check(
+    !!back && holds(back.type) === 'records' && (back.targetTable || target.id) === table.id,
+    'choose a reverse record-link field.',
+  );
 }
 
 function fail(message: string): never {

@@ -2,6 +2,7 @@
 // left for the user to decide.
 
 import { isList, isObject } from '../../model/reading.ts';
+import { holds } from '../field-types.ts';
 import type { Column, Row, Section, Value } from '../table.ts';
 import { plainValue } from '../values/values.ts';
 import { hasSameRecords, isSameRecord } from './canonical-table.ts';
@@ -74,7 +75,7 @@ class Sides {
 
   constructor(base: StoredTable, here: StoredTable, there: StoredTable) {
     [this.base, this.here, this.there] = [base, here, there];
-    const fields = [...here.columns, ...there.columns].filter(({ type }) => type === 'photos');
+    const fields = [...here.columns, ...there.columns].filter(({ type }) => holds(type) === 'pictures');
     this.pictures = new Set(fields.map(({ id }) => id));
   }
 

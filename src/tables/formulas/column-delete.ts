@@ -2,7 +2,7 @@
 // will be, so one change may remove a field together with those that read it.
 
 import type { TableSchema } from '../changes/catalog.ts';
-import { linkReadingTypes } from '../field-types.ts';
+import { holds, linkReadingTypes } from '../field-types.ts';
 import { type Column, columnLimit, copyTable, type Table } from '../table.ts';
 import { parseFormula } from './formula.ts';
 
@@ -117,7 +117,7 @@ function sourcesOf(table: TableSchema, column: Column, id: string | undefined): 
         ]
       : [];
   const link = table.columns.find((other) => other.id === linkColumn);
-  const isHere = link?.type === 'record' && !link.targetBoard && (link.targetTable || table.id) === id;
+  const isHere = !!link && holds(link.type) === 'records' && !link.targetBoard && (link.targetTable || table.id) === id;
   return [
     ['linked-record field', table.id === id ? linkColumn : undefined],
     [`${type} value`, isHere ? value : undefined],

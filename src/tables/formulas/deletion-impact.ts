@@ -1,6 +1,7 @@
 // What removing records, fields or a whole table does to the other tables of the board.
 
 import type { TableSchema } from '../changes/catalog.ts';
+import { holds } from '../field-types.ts';
 import { type Column, copyTable, linkedIds, type Table } from '../table.ts';
 
 export type DeletionImpact = {
@@ -60,7 +61,7 @@ export function clearDeletedLinks(
   const copy = copyTable(table);
   let count = 0;
   for (const column of copy.columns) {
-    if (column.type !== 'record' || column.targetBoard || (column.targetTable || table.id) !== id) continue;
+    if (holds(column.type) !== 'records' || column.targetBoard || (column.targetTable || table.id) !== id) continue;
     for (const row of copy.rows) {
       const links = linkedIds(row, column);
       const kept = links.filter((link) => !removed.has(link));
@@ -72,7 +73,7 @@ export function clearDeletedLinks(
 }
 
 function linksTo({ type, targetBoard, targetTable }: Column, id: string | undefined): boolean {
-  return type === 'record' && !targetBoard && targetTable === id;
+  return holds(type) === 'records' && !targetBoard && targetTable === id;
 }
 
 function rollsUp({ type, sourceTable }: Column, id: string | undefined): boolean {

@@ -2,6 +2,7 @@
 // may read stand beside it, never in it, so that they aren't saved with it. Values of other cells come from the
 // `evaluate` that callers pass on (cell-values.ts builds on this file).
 
+import { endTypes, holds } from '../field-types.ts';
 import { type BoardLink, type Column, linkedIds, type Row, stored, type Table, type Value } from '../table.ts';
 import { dateOnly, toInstant } from '../values/dates.ts';
 import { flattened, readText } from '../values/values.ts';
@@ -76,7 +77,7 @@ export function recordLinkValue(table: Table, row: Row, field: Column, evaluate:
     return aggregate(source, linkingRows(source, link).get(row.id) ?? [], field, evaluate);
   }
   const link = columnOf(table, field.linkColumn);
-  if (link?.type !== 'record') throw new Error('Linked-record field unavailable.');
+  if (!link || holds(link.type) !== 'records') throw new Error('Linked-record field unavailable.');
   const ids = linkedIds(row, link);
   const target = relationTarget(table, link);
   if (field.type === 'lookup') {
@@ -104,7 +105,7 @@ function reverseLink(table: Table, field: Column): { source: Table; link: Column
   const source = relationTarget(table, { sourceTable: field.sourceTable! });
   if (!source) throw new Error('Rollup table unavailable. Choose its replacement in field settings.');
   const link = columnOf(source, field.sourceLinkColumn);
-  if (link?.type !== 'record' || link.targetBoard || (link.targetTable || source.id) !== table.id)
+  if (!link || holds(link.type) !== 'records' || link.targetBoard || (link.targetTable || source.id) !== table.id)
     throw new Error(`Rollup source link unavailable. Edit ${field.name}.`);
   return { source, link };
 }
@@ -118,7 +119,7 @@ function aggregate(target: Table, rows: readonly Row[], field: Column, evaluate:
   );
   if (field.aggregate === 'minimum' || field.aggregate === 'maximum') {
     const type = lookedUpType(target, column);
-    if (momentTypes.has(type)) return extremeDate(values, field);
+    if (endTypes.has(type) || type === 'created' || type === 'modified') return extremeDate(values, field);
   }
   if (!values.every(Number.isFinite))
     throw new Error(
@@ -131,8 +132,6 @@ function aggregate(target: Table, rows: readonly Row[], field: Column, evaluate:
   const sum = numbers.reduce((total, number) => total + number, 0);
   return field.aggregate === 'sum' ? sum : sum / numbers.length;
 }
-
-const momentTypes: ReadonlySet<Column['type']> = new Set<Column['type']>(['date', 'datetime', 'created', 'modified']);
 
 /** The type of what a field shows: a lookup of dates holds dates. */
 function lookedUpType(table: Table, column: Column, passed = new Set<Column>()): Column['type'] {

@@ -4,6 +4,7 @@
 import { requireRoom } from '../../model/room.ts';
 import type { Annotation, Item, Scene } from '../../model/scene.ts';
 import { sceneIndex } from '../../model/scene-index.ts';
+import { holds } from '../field-types.ts';
 import { copyTable, type Row, stored, type Table, type Value } from '../table.ts';
 
 /** What has left the board, by the item's id, as it was then. */
@@ -67,7 +68,7 @@ export const heldItems = (table: Table | undefined): Set<string> =>
 
 /** What asset fields name, and what `idsOf` finds in each record. */
 function idsIn(table: Table | undefined, idsOf: (row: Row) => readonly string[]): Set<string> {
-  const fields = table?.columns.filter(({ type }) => type === 'asset') ?? [];
+  const fields = table?.columns.filter(({ type }) => holds(type) === 'asset') ?? [];
   const ids = new Set<string>();
   for (const row of table?.rows ?? []) {
     for (const id of idsOf(row)) ids.add(id);
@@ -116,7 +117,7 @@ export function removeAssetReferences(
     if (typeof value === 'string') return gone.item.has(value);
     return typeof value === 'object' && value !== null && 'itemId' in value && gone.item.has(value.itemId);
   };
-  const fields = table.columns.filter(({ type }) => type === 'asset' || type === 'source');
+  const fields = table.columns.filter(({ type }) => holds(type) === 'asset' || holds(type) === 'source');
   const copy = copyTable(table);
   let isChanged = false;
   for (const row of copy.rows) {

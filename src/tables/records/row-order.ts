@@ -1,5 +1,6 @@
 // New records in a section, and records moved: never made anew, so what is linked to them stays.
 
+import { holds } from '../field-types.ts';
 import { copyTable, fullTable, type Row, rowLimit, type Table, type Value } from '../table.ts';
 import { hasSection } from './sections.ts';
 
@@ -8,7 +9,7 @@ export function sectionRecord(table: Table, sectionId = '', newId: () => string 
   if (table.rows.length >= rowLimit) throw new Error(fullTable);
   if (sectionId && !hasSection(table, sectionId)) throw new Error('This section no longer exists.');
   const defaults = table.columns.flatMap(({ id, type, default: value }): [string, Value][] =>
-    value ? [[id, type === 'multi' ? [value] : value]] : [],
+    value ? [[id, holds(type) === 'choices' ? [value] : value]] : [],
   );
   return { id: newId(), ...(sectionId && { sectionId }), values: Object.fromEntries(defaults) };
 }

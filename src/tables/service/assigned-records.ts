@@ -4,6 +4,7 @@ import type { AssignedRecord, RecordDetails } from '../../cloud/notification.ts'
 import { notify } from '../../cloud/service/notify.ts';
 import type { Store } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
+import { holds } from '../field-types.ts';
 import { recordNotificationDetails } from '../records/record-details.ts';
 import { type Row, stored, type Table } from '../table.ts';
 import { readable } from './related-tables.ts';
@@ -20,7 +21,7 @@ type Change = {
 
 /** Tells everybody who stands in a person field now, and in none of that record before. */
 export function tellAssigned(service: Service, { board, by, table, before }: Change): void {
-  const fields = table.columns.filter(({ type }) => type === 'person');
+  const fields = table.columns.filter(({ type }) => holds(type) === 'person');
   const peopleIn = (row: Row) => fields.flatMap(({ id }) => (stored(row, id) as string | null) || []);
   let isReady = false;
   for (const row of fields.length ? table.rows : []) {

@@ -6,6 +6,7 @@ import { Refusal } from '../../service/refusal.ts';
 import { file, type Reply } from '../../service/reply.ts';
 import type { Incoming } from '../../service/request.ts';
 import { on, type Subject } from '../../service/subject.ts';
+import { holds } from '../field-types.ts';
 import { canEditAssigned } from '../records/work-policy.ts';
 import { tableImageRoutes } from '../routes.ts';
 import { own } from '../table.ts';
@@ -52,7 +53,7 @@ export const tableImages: Subject = {
     function isAssigned({ account, board }: Member, table: string, record: string, field: string | undefined): boolean {
       const stored = currentTable(store, board.id, table)?.table;
       const row = stored?.rows.find(({ id }) => id === record);
-      const column = stored?.columns.find(({ id, type }) => id === field && type === 'photos');
+      const column = stored?.columns.find(({ id, type }) => id === field && holds(type) === 'pictures');
       const policy = own(tableList(store, board.id).policies, table);
       return !!row && !!column && canEditAssigned(row, column, policy, account.id);
     }

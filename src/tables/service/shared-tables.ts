@@ -3,7 +3,7 @@
 import type { Store } from '../../service/store.ts';
 import type { TableSchema } from '../changes/catalog.ts';
 import type { ReferenceSource, SharedTable } from '../changes/requests.ts';
-import { shareableTypes } from '../field-types.ts';
+import { holds, shareableTypes } from '../field-types.ts';
 import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import { type Column, type Row, stored, type Table } from '../table.ts';
 import { cellText } from '../values/cell-values.ts';
@@ -112,7 +112,8 @@ function sharedRow(store: Store, table: Table, row: Row, [first, ...columns]: re
   for (const { id, type } of columns) {
     const value = stored(row, id);
     if (value === undefined || value === null || value === '') continue;
-    if (type === 'person') displayValues[id] = accountName(store, String(value)) ?? 'Unavailable workspace person';
+    if (holds(type) === 'person')
+      displayValues[id] = accountName(store, String(value)) ?? 'Unavailable workspace person';
     else values[id] = value;
   }
   return { id: row.id, values, displayValues };

@@ -2,7 +2,7 @@
 
 import { isColor } from '../../model/colors.ts';
 import { type Fields, fields, isObject, isText, isWithin } from '../../model/reading.ts';
-import { type FieldType, linkReadingTypes, optionTypes, types } from '../field-types.ts';
+import { type FieldType, holds, linkReadingTypes, optionTypes, settingsOf, types } from '../field-types.ts';
 import { formulaLimit } from '../formulas/formula.ts';
 import { aggregates, type Column, numberFormats, validId } from '../table.ts';
 import { isFieldType } from './field-settings.ts';
@@ -25,7 +25,7 @@ export function checkPrimaryAndLinks(columns: readonly Column[], table: string):
     refuse(table, 'columns.0.type', 'Primary field must be text or formula.');
   for (const { type, sourceTable, linkColumn } of columns)
     if (linkReadingTypes.has(type) && !sourceTable)
-      if (!columns.some(({ id, type }) => id === linkColumn && type === 'record')) refuse(table);
+      if (!columns.some(({ id, type }) => id === linkColumn && holds(type) === 'records')) refuse(table);
 }
 
 function readColumn(input: unknown, taken: ReadonlySet<string>, location: string): Column {
@@ -33,7 +33,7 @@ function readColumn(input: unknown, taken: ReadonlySet<string>, location: string
   const { type, id, name, description } = column;
   if (!isFieldType(type))
     refuse(location, 'type', `Accepted field types: ${[...types].join(', ')}. Email is not a dedicated type.`);
-  if (column['format'] !== undefined && type !== 'number')
+  if (column['format'] !== undefined && !settingsOf(type).includes('format'))
     refuse(
       location,
       'format',
@@ -51,19 +51,19 @@ function readColumn(input: unknown, taken: ReadonlySet<string>, location: string
       refuse(location, 'formula', 'Use a nonempty formula of at most 1000 characters with {Field} references.');
     settings.formula = column['formula'];
   }
-  if (type === 'timecode') {
+  if (holds(type) === 'timecode') {
     const { fps } = column;
     if (!isWithin(fps, 1, 240)) refuse(location);
     settings.fps = fps;
   }
   const number = readNumberSettings(column, location);
-  if (type === 'number') Object.assign(settings, number);
-  if (type === 'record') Object.assign(settings, readTarget(column, location));
+  if (settingsOf(type).includes('format')) Object.assign(settings, number);
+  if (holds(type) === 'records') Object.assign(settings, readTarget(column, location));
   if (linkReadingTypes.has(type)) Object.assign(settings, readCalculation(type, column, location));
   if (description !== undefined && !isText(description, 500)) refuse(location);
   const choice = readChoiceSettings(column, location);
   if (settings.options) Object.assign(settings, choice);
-  if (type === 'photos' && column['imageAttachments'] === true) settings.imageAttachments = true;
+  if (holds(type) === 'pictures' && column['imageAttachments'] === true) settings.imageAttachments = true;
   return { id, name, type, ...settings, ...(description && { description }) };
 }
 

@@ -1,6 +1,6 @@
 // One value written into many selected cells, or all of them cleared: every cell or none.
 
-import { ownTypes, readonlyTypes } from '../field-types.ts';
+import { holds, ownTypes, readonlyTypes } from '../field-types.ts';
 import { canEditAssigned, type WorkPolicy } from '../records/work-policy.ts';
 import { type Column, copyTable, type Member, type Row, type Table, type Value } from '../table.ts';
 import { coerce } from './cell-input.ts';
@@ -52,11 +52,11 @@ export function editCellBatch(
 
 function convert(column: Column, value: unknown, members: readonly Member[]): Value {
   try {
-    if (column.type === 'multi' && Array.isArray(value)) {
+    if (holds(column.type) === 'choices' && Array.isArray(value)) {
       if (!value.every((tag) => column.options?.includes(tag))) throw new Error('Choose supported tags.');
       return [...new Set(value)];
     }
-    const isLink = column.type === 'link' && typeof value === 'object' && value !== null && 'url' in value;
+    const isLink = holds(column.type) === 'link' && typeof value === 'object' && value !== null && 'url' in value;
     return coerce(column, isLink ? value.url : value, members);
   } catch (error) {
     throw new Error(`${column.name}: ${(error as Error).message}`, { cause: error });

@@ -1,7 +1,7 @@
 // The value of any cell, stored or worked out. A cell that can't be worked out fails with a sentence, and so does
 // every cell that reads it.
 
-import { holds } from '../field-types.ts';
+import { holds, linkReadingTypes } from '../field-types.ts';
 import { Failure, openScope, withCalculationCache } from '../formulas/calculation-scope.ts';
 import { parseFormula } from '../formulas/formula.ts';
 import { evaluateFormula, wholeFailures } from '../formulas/formula-evaluation.ts';
@@ -62,11 +62,13 @@ function partValue(table: Table, row: Row, column: Column): Value {
 /** The cell's value, with names in place of ids. */
 export function namedValue(table: Table, row: Row, { type }: Column, value: Value): Value {
   const names = namesFor(table);
-  switch (type) {
+  switch (holds(type)) {
     case 'person':
       return (!table.shared && value && names.person?.(value as string)) || value;
     case 'asset':
       return (value && names.object?.({ id: value as string, kind: 'item' })) || '';
+  }
+  switch (type) {
     case 'linked':
       return (row.links ?? []).map((link) => names.object?.(link) ?? 'Unavailable');
     case 'filename':
@@ -111,20 +113,18 @@ function failureOf(error: unknown): Failure {
 }
 
 function calculate(table: Table, row: Row, column: Column): Value {
-  switch (column.type) {
-    case 'lookup':
-    case 'count':
-    case 'rollup':
-      return recordLinkValue(table, row, column, partValue);
-    case 'record':
+  if (linkReadingTypes.has(column.type)) return recordLinkValue(table, row, column, partValue);
+  switch (holds(column.type)) {
+    case 'records':
       return linkedIds(row, column).map((id) => relationName(table, column, id, partValue));
-    case 'photos': {
+    case 'pictures': {
       const count = linkedIds(row, column).length;
       return count ? `${count} photo(s)` : '';
     }
     case 'person':
       if (table.shared) return own(row.displayValues, column.id) ?? 'Unavailable workspace person';
-      break;
+  }
+  switch (column.type) {
     case 'filename':
       return fileName(table, row);
     case 'created':
@@ -189,7 +189,7 @@ function fileName(table: Table, row: Row): string {
   const name = row.versions?.at(-1)?.name;
   if (name) return name;
   for (const { id, type } of table.columns) {
-    const source = type === 'source' && stored(row, id);
+    const source = holds(type) === 'source' && stored(row, id);
     if (source && typeof source === 'object' && 'name' in source && source.name) return source.name;
   }
   return '';

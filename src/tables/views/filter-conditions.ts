@@ -82,8 +82,8 @@ export const takesValue = (operator: string | undefined): boolean => operator !=
 
 /** What can be picked. Of another table's records, those that are known here. */
 export function filterChoices(table: Table, column: Column, members: readonly Member[] = []): FilterChoice[] {
-  if (column.type === 'person') return members.map(({ id, name }) => ({ id, name }));
-  if (column.type !== 'record') return (column.options ?? []).map((option) => ({ id: option, name: option }));
+  if (holds(column.type) === 'person') return members.map(({ id, name }) => ({ id, name }));
+  if (holds(column.type) !== 'records') return (column.options ?? []).map((option) => ({ id: option, name: option }));
   const target = relationTarget(table, column);
   return target ? recordChoices(target) : [];
 }

@@ -2,7 +2,7 @@
 // cells show.
 
 import { folded } from '../../text/folded.ts';
-import { numericTypes, scheduleTypes, timedTypes } from '../field-types.ts';
+import { holds, numericTypes, scheduleTypes, timedTypes } from '../field-types.ts';
 import { type Column, type Range, type Row, stored, type Table, type Value } from '../table.ts';
 import { dateOnly, localTimestamp, toInstant, zonedInstant } from '../values/dates.ts';
 import { plainValue, readNumber, withoutNoise } from '../values/values.ts';
@@ -52,7 +52,7 @@ function valueTest(column: Column, { operator, value: wanted = '' }: ViewFilter,
   if (operator === 'equals' && scheduleTypes.has(column.type))
     return (value) => isOn(rangeOf(value), wanted, isTimed ? zone : undefined);
   const test = textTest(operator, folded(wanted), numericTypes.has(column.type) ? readNumber(wanted) : undefined);
-  if (column.type !== 'checkbox') return test;
+  if (holds(column.type) !== 'tick') return test;
   // A box that was never ticked looks like one that isn't any more.
   const unticked = operator === 'empty' || operator === 'not-empty' ? '' : false;
   return (value) => test(value === true || unticked);

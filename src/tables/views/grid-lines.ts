@@ -1,6 +1,7 @@
 // The lines of the grid from top to bottom: records, headers of groups, places to add a record. How high each of them is,
 // and how the tree of sections passes it.
 
+import { holds } from '../field-types.ts';
 import type { Column, Row, Table } from '../table.ts';
 import { linkedIds } from '../table.ts';
 import type { RecordGroup } from './record-groups.ts';
@@ -32,7 +33,7 @@ function tableRowHeight(row: Row, { rowHeight = 'medium' }: ViewOptions, columns
   return Math.max(rowHeights[rowHeight], hasPictures(row, columns.filter(showsPictures)) ? picturesHeight : 0);
 }
 
-const showsPictures = ({ type, imageAttachments }: Column): boolean => type === 'photos' && !!imageAttachments;
+const showsPictures = ({ type, imageAttachments }: Column): boolean => holds(type) === 'pictures' && !!imageAttachments;
 
 /** `groups` as `groupRows` answers them. */
 export function gridLines(

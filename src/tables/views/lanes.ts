@@ -1,7 +1,7 @@
 // The lanes of a kanban board: one for each option of a choice field, or for each person, and what moving cards and
 // editing lanes does to the table. Functions that change a table are meant for copies.
 
-import { laneTypes } from '../field-types.ts';
+import { holds, laneTypes, summaryTypes } from '../field-types.ts';
 import { type Column, type Member, type Row, stored, type Table } from '../table.ts';
 import { plainValue } from '../values/values.ts';
 import type { ViewOptions } from './view-config.ts';
@@ -16,7 +16,9 @@ export const laneOf = (row: Row, field: Column): string => plainValue(stored(row
 /** The field that the lanes stand for: the chosen one, else the first choice field, else the first person field. */
 export function laneField({ columns }: Pick<Table, 'columns'>, { statusColumn }: ViewOptions): Column | undefined {
   const fields = columns.filter(({ type }) => laneTypes.has(type));
-  return fields.find(({ id }) => id === statusColumn) ?? fields.find(({ type }) => type === 'choice') ?? fields[0];
+  return (
+    fields.find(({ id }) => id === statusColumn) ?? fields.find(({ type }) => holds(type) === 'choice') ?? fields[0]
+  );
 }
 
 export function lanesOf(
@@ -25,7 +27,7 @@ export function lanesOf(
   members: readonly Member[] = [],
   nameOf: (id: string) => string | undefined = () => undefined,
 ): Lane[] {
-  if (field.type === 'choice')
+  if (holds(field.type) === 'choice')
     return ['', ...(field.options ?? [])].map((value) => ({ value, name: value || 'No value' }));
   const known = new Set(['', ...members.map(({ id }) => id)]);
   // People who have left the board keep their records.
@@ -54,7 +56,7 @@ export function moveCards(
 }
 
 const choiceField = ({ columns }: Table, id: string): Column => {
-  const field = columns.find((column) => column.id === id && column.type === 'choice');
+  const field = columns.find((column) => column.id === id && holds(column.type) === 'choice');
   if (!field) throw new Error('This field no longer exists.');
   return field;
 };
@@ -103,6 +105,5 @@ export function moveLane(table: Table, fieldId: string, name: string, before: st
 /** The fields that cards show: the chosen ones, else whatever says who, when and what kind. */
 export function cardFields({ columns }: Pick<Table, 'columns'>, { cardFields: chosen }: ViewOptions): Column[] {
   if (chosen) return chosen.flatMap((id) => columns.find((column) => column.id === id) ?? []);
-  return columns.filter(({ type }) => usualOnCards.has(type));
+  return columns.filter(({ type }) => summaryTypes.has(type));
 }
-const usualOnCards: ReadonlySet<Column['type']> = new Set<Column['type']>(['person', 'date', 'daterange', 'multi']);

@@ -1,5 +1,6 @@
 // The records of a view in groups: by what they hold in a field, or by section.
 
+import { holds } from '../field-types.ts';
 import { type Row, type Section, stored, type Table } from '../table.ts';
 import { plainValue } from '../values/values.ts';
 import type { ViewOptions } from './view-config.ts';
@@ -22,7 +23,7 @@ export function groupRows(table: Table, rows: readonly Row[], options: ViewOptio
   if (options.sections) return bySection(table.sections ?? [], rows, new Set(options.collapsed));
   const { groupBy } = options;
   if (!groupBy) return [{ key: 'all', name: 'All rows', rows: [...rows] }];
-  const isTick = table.columns.some(({ id, type }) => id === groupBy && type === 'checkbox');
+  const isTick = table.columns.some(({ id, type }) => id === groupBy && holds(type) === 'tick');
   const groups = new Map<string, RecordGroup>();
   for (const row of rows) {
     const value = stored(row, groupBy);
@@ -66,7 +67,7 @@ function bySection(sections: readonly Section[], rows: readonly Row[], collapsed
 export function moveToGroup({ columns, rows }: Table, ids: readonly string[], fieldId: string, key: string): void {
   const type = columns.find(({ id }) => id === fieldId)?.type;
   if (!type) throw new Error('This field no longer exists.');
-  const isNumber = (type === 'number' || type === 'duration') && key !== '';
-  const value = type === 'checkbox' ? key === 'true' : isNumber ? Number(key) : key;
+  const isNumber = ['number', 'seconds'].includes(holds(type)) && key !== '';
+  const value = holds(type) === 'tick' ? key === 'true' : isNumber ? Number(key) : key;
   for (const row of rows) if (ids.includes(row.id)) row.values[fieldId] = value;
 }

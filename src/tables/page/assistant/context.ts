@@ -2,7 +2,7 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import type { StoredTable } from '../../changes/requests.ts';
-import { readonlyTypes } from '../../field-types.ts';
+import { holds, readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import type { Table } from '../../table.ts';
 import { storedViews } from '../../views/saved-views.ts';
@@ -72,7 +72,7 @@ function unfitDraft() {
 
 /** The table with what its calculated cells show. */
 function seen({ id, name, timeZone, columns, sections = [], savedViews, rows }: Table) {
-  const shown = columns.filter(({ type }) => readonlyTypes.has(type) || type === 'record');
+  const shown = columns.filter(({ type }) => readonlyTypes.has(type) || holds(type) === 'records');
   const computed = (row: (typeof rows)[number]) =>
     Object.fromEntries(shown.map((column) => [column.id, display(row, column)]));
   return {

@@ -12,6 +12,7 @@ import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { folded } from '../../../text/folded.ts';
+import { holds } from '../../field-types.ts';
 import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
 import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
@@ -116,7 +117,7 @@ async function addLinks(copies: readonly Copied[]): Promise<void> {
   if (isOutOfReach()) return;
   try {
     await collectionChange((copy) => {
-      const assets = copy.columns.filter(({ type }) => type === 'asset');
+      const assets = copy.columns.filter(({ type }) => holds(type) === 'asset');
       for (const row of copy.rows) {
         const added = copies.filter(({ from, kind }) => names(row, assets, { id: from, kind }));
         if (added.length)

@@ -8,6 +8,7 @@ import { hiding, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { showRowTags } from '../../../canvas/page/panels/row-tags.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { run } from '../../../page/results.ts';
+import { holds } from '../../field-types.ts';
 import {
   heldItems,
   olderVersions,
@@ -60,7 +61,7 @@ function tagBoard(): void {
 }
 
 function tagsOf(table: Table) {
-  const columns = table.columns.filter(({ type }) => type === 'asset');
+  const columns = table.columns.filter(({ type }) => holds(type) === 'asset');
   return table.rows.flatMap((row) => {
     const links = linkedObjects({ columns }, row).filter(objectName);
     return links.length

@@ -2,6 +2,7 @@
 
 import { boardChanged } from '../../../canvas/page/board/edits.ts';
 import { assets, scene } from '../../../canvas/page/board/scene.ts';
+import { holds } from '../../field-types.ts';
 
 /** Another object whenever a record of the board is another one. */
 export { standing as boardNow } from '../../../canvas/page/board/edits.ts';
@@ -81,7 +82,7 @@ export const boardNames: Names = {
 /** Every object of the board that belongs to a record: linked, its latest version, or named in a field. */
 export function linkedObjects({ columns }: Pick<Table, 'columns'>, row: Row): BoardLink[] {
   const latest = row.versions?.at(-1)?.itemId;
-  const named = columns.flatMap(({ id, type }) => (type === 'asset' ? [stored(row, id)] : []));
+  const named = columns.flatMap(({ id, type }) => (holds(type) === 'asset' ? [stored(row, id)] : []));
   const items = [latest, ...named].filter((id): id is string => typeof id === 'string' && id !== '');
   const links = [...(row.links ?? []), ...items.map((id): BoardLink => ({ id, kind: 'item' }))];
   return [...new Map(links.toReversed().map((link) => [`${link.kind} ${link.id}`, link])).values()].toReversed();

@@ -1,6 +1,7 @@
 // Cells whose value is chosen from a list: options, tags, people, sections. What is left of the cell selects it.
 
 import { make } from '../../../page/elements.ts';
+import { holds } from '../../field-types.ts';
 import { type Column, stored, type Value } from '../../table.ts';
 import { isList, plainValue } from '../../values/values.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
@@ -92,7 +93,7 @@ function picked({ isMultiple = false, title, chosen, picks, nameOf, store }: Pic
       button.ariaHasPopup = 'listbox';
       button.className = names.length ? 'project-picks' : 'project-empty-action';
       if (names.length) {
-        const isPlain = cell.column.type === 'person';
+        const isPlain = holds(cell.column.type) === 'person';
         for (const { name, color } of names as readonly Pick[]) {
           const pill = make('span', { className: isPlain ? '' : 'project-pick', dir: 'auto' }, name);
           if (color) pill.style.setProperty('--c', color);

@@ -164,13 +164,13 @@ function addField(
 }
 
 function hints({ type, format = 'number' }: Column): Partial<HTMLInputElement> {
-  switch (type) {
+  switch (holds(type)) {
     case 'number':
       return {
         inputMode: 'decimal',
         title: { number: '', percent: 'Percent (0–100)', currency: 'Currency amount' }[format],
       };
-    case 'duration':
+    case 'seconds':
       return { inputMode: 'decimal', title: 'Duration in seconds' };
     case 'timecode':
       return { placeholder: 'HH:MM:SS:FF' };

@@ -3,6 +3,7 @@
 import { confirmDialog } from '../../../chrome/page/dialogs.ts';
 import type { IconName } from '../../../page/icons.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
+import { holds } from '../../field-types.ts';
 import { deleteColumns } from '../../formulas/column-delete.ts';
 import { type Column, columnLimit, stored, type Table } from '../../table.ts';
 import { fitColumn } from '../grid/columns.ts';
@@ -100,7 +101,7 @@ async function remove(column: Column): Promise<void> {
 }
 
 const hasAssets = ({ rows }: Table, { id, type }: Column): boolean => {
-  if (type === 'asset') return rows.some((row) => stored(row, id));
-  const isOfMedia = type === 'source' || type === 'thumbnail' || type === 'linked' || type === 'notes';
+  if (holds(type) === 'asset') return rows.some((row) => stored(row, id));
+  const isOfMedia = holds(type) === 'source' || type === 'thumbnail' || type === 'linked' || type === 'notes';
   return isOfMedia && rows.some(({ versions, links }) => versions?.length || links?.length);
 };

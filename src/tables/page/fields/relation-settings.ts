@@ -1,6 +1,7 @@
 // The settings of fields that link to records, or read through such links: from which table, by which field.
 
 import { make } from '../../../page/elements.ts';
+import { holds } from '../../field-types.ts';
 import { aggregates, type Column, linkedIds } from '../../table.ts';
 import { type Choice, FieldFault, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
 import { place, state, table } from '../state/tables.ts';
@@ -12,7 +13,7 @@ const kinds: readonly FieldKind[] = ['record', 'lookup', 'count', 'rollup'];
 export function relationSettings(field: Partial<Column>): Settings {
   const { tables, referenceSources = [] } = state!.catalog;
   const here = table();
-  const isSet = field.type === 'record';
+  const isSet = !!field.type && holds(field.type) === 'records';
   const sharedKey = (board: string, id = ''): string => `shared:${board}:${id}`;
   const own =
     isSet && field.targetBoard ? sharedKey(field.targetBoard, field.targetTable) : field.targetTable || here.id;
@@ -28,7 +29,7 @@ export function relationSettings(field: Partial<Column>): Settings {
   ];
   if (own.startsWith('shared:') && !targets.some(([id]) => id === own))
     targets.push([own, 'Unavailable shared source']);
-  const links = here.columns.filter(({ type }) => type === 'record');
+  const links = here.columns.filter(({ type }) => holds(type) === 'records');
   const tableChoices = tables.map(({ id, name }): Choice => [id, name]);
 
   const target = selectOf(targets, own);
@@ -104,7 +105,7 @@ export function relationSettings(field: Partial<Column>): Settings {
     if (mine !== latest) return;
     const back = columns.filter(
       ({ type, targetBoard, targetTable }) =>
-        type === 'record' && !targetBoard && (targetTable || source.value) === here.id,
+        holds(type) === 'records' && !targetBoard && (targetTable || source.value) === here.id,
     );
     fillSelect(sourceLink, choicesOf(back), sourceLink.value || (field.sourceLinkColumn ?? ''));
     const isOffered = columns.some(({ id }) => id === value.value);

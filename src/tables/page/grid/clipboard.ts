@@ -113,7 +113,7 @@ async function paste(block: Copied['texts'], ours?: Copied): Promise<void> {
   const valueFor = (y: number, x: number): Value | undefined => {
     const from = known[y]?.[x];
     const to = columns[at.left + x];
-    if (!from || !to || plain.has(to.type) || !isAlike(from.column, to)) return undefined;
+    if (!from || !to || isPlain(to) || !isAlike(from.column, to)) return undefined;
     const value = stored(from.row, from.column.id);
     // A name may be made of other fields.
     return holds(to.type) === 'text' && value !== block[y]![x] ? undefined : value;
@@ -142,10 +142,8 @@ const isAlike = (a: Column, b: Column): boolean =>
   a.type === b.type &&
   a.targetBoard === b.targetBoard &&
   a.targetTable === b.targetTable &&
-  (a.type !== 'multi' || !!a.options?.every((option) => b.options?.includes(option)));
+  (holds(a.type) !== 'choices' || !!a.options?.every((option) => b.options?.includes(option)));
 
 /** Their text says all; calculated ones are nobody's to write. */
-const plain: ReadonlySet<Column['type']> = new Set<Column['type']>([
-  ...(['number', 'duration', 'timecode', 'date', 'checkbox', 'choice'] as const),
-  ...readonlyTypes,
-]);
+const isPlain = ({ type }: Column): boolean =>
+  readonlyTypes.has(type) || ['number', 'seconds', 'timecode', 'day', 'tick', 'choice'].includes(holds(type));

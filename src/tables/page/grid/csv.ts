@@ -3,7 +3,7 @@
 import { fileNameWith } from '../../../boards/archive.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
-import type { FieldType } from '../../field-types.ts';
+import { mediaTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import type { Table } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
@@ -15,7 +15,6 @@ import { isLocked, save, state, table } from '../state/tables.ts';
 import { readBack } from './read-back.ts';
 
 const largest = 1_048_576;
-const mediaTypes: ReadonlySet<FieldType> = new Set<FieldType>(['asset', 'source']);
 
 export const csvEntries: readonly TableEntry[] = [
   () => ({ label: 'Export visible rows', icon: 'download', run: exportRows }),

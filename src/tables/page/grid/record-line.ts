@@ -4,7 +4,7 @@
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
-import { readonlyTypes } from '../../field-types.ts';
+import { readonlyTypes, referenceTypes } from '../../field-types.ts';
 import { type Column, type Row, stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
 import type { Rails } from '../../views/grid-lines.ts';
@@ -165,9 +165,7 @@ function placeCell(cell: DrawnCell, place: ColumnPlace): void {
   cell.place = place;
 }
 
-/** What such cells show may change with other records, members or the board. */
-const readsOthers = ({ type }: Column): boolean => readonlyTypes.has(type) || others.has(type);
-const others: ReadonlySet<Column['type']> = new Set<Column['type']>(['record', 'person', 'asset', 'source', 'photos']);
+const readsOthers = ({ type }: Column): boolean => readonlyTypes.has(type) || referenceTypes.has(type);
 
 function drawCell(cell: DrawnCell, row: Row, column: Column, shown: Shown): void {
   const { element, content } = cell;

@@ -5,6 +5,7 @@ import type { Provider } from '../../../imports/hosts.ts';
 import type { SharedLink } from '../../../imports/shared-file.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { holds } from '../../field-types.ts';
 import { detectSource } from '../../records/shared-links.ts';
 import type { Column, Row } from '../../table.ts';
 import { labelled } from '../chrome/inputs.ts';
@@ -45,7 +46,7 @@ export function addVersion(row: Row): void {
 export function editSource(row: Row, field?: Column): void {
   if (isLocked() || isFull(row)) return;
   requireSourceField(field);
-  const column = field ?? table().columns.find(({ type }) => type === 'source');
+  const column = field ?? table().columns.find(({ type }) => holds(type) === 'source');
   const url = make('input', { type: 'url', value: column ? sourceAddress(row, column) : '', autocomplete: 'off' });
   const provider = make('p', { role: 'status' }, 'Dropbox, Google Drive or Frame.io');
   const fault = make('p', { className: 'field-error', role: 'alert', hidden: true });

@@ -4,6 +4,7 @@
 import { dateField } from '../../../page/date-field.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { holds } from '../../field-types.ts';
 import { type Column, type Range, stored, type Value } from '../../table.ts';
 import { dateRange, instant, localTimestamp, zonedInstant } from '../../values/dates.ts';
 import { display } from '../cells/display.ts';
@@ -20,7 +21,7 @@ export type DateTimeFields = {
 };
 
 export function dateTimeFields({ name, type }: Column, value: Value | undefined, zone = 'UTC'): DateTimeFields {
-  const isRange = type === 'datetimerange';
+  const isRange = holds(type) === 'moments';
   const { start = '', end = '' } = Object(value) as Partial<Range>;
   const moments = isRange
     ? [momentField('Start', start, zone), momentField('End', end, zone)]

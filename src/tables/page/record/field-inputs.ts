@@ -2,6 +2,7 @@
 
 import { type DateField, dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
+import { holds } from '../../field-types.ts';
 import { type Column, cellTextLimit, type Link, type Range, type Value } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { isList, plainValue } from '../../values/values.ts';
@@ -42,8 +43,8 @@ const take = (column: Column, input: unknown): Value => coerce(column, input, st
 
 function plainInput(column: Column): FieldInput {
   const field = make('input', { ariaLabel: column.name, autocomplete: 'off', dir: 'auto' });
-  if (['number', 'duration'].includes(column.type)) field.inputMode = 'decimal';
-  if (column.type === 'timecode') field.placeholder = 'HH:MM:SS:FF';
+  if (['number', 'seconds'].includes(holds(column.type))) field.inputMode = 'decimal';
+  if (holds(column.type) === 'timecode') field.placeholder = 'HH:MM:SS:FF';
   pasteWritten(field, column);
   return {
     element: field,
@@ -85,12 +86,12 @@ function selectInput(column: Column): FieldInput {
     write(value = '') {
       const chosen = plainValue(value);
       const choices: Choice[] =
-        column.type === 'person'
+        holds(column.type) === 'person'
           ? (state?.members ?? []).map(({ id, name }): Choice => [id, name])
           : (column.options ?? []).map((option): Choice => [option, option, optionColor(column, option)]);
       // Somebody who has left the board, or an option that is gone.
       if (chosen && !choices.some(([id]) => id === chosen))
-        choices.push([chosen, (column.type === 'person' && personName(chosen)) || chosen]);
+        choices.push([chosen, (holds(column.type) === 'person' && personName(chosen)) || chosen]);
       fillSelect(select, [['', 'Empty'], ...choices], chosen);
     },
     read: () => take(column, select.value),

@@ -5,6 +5,7 @@ import { dataUrl } from '../../../page/data-url.ts';
 import { hearDrag } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { holds } from '../../field-types.ts';
 import { type Column, linkedIds, type Row, type Section } from '../../table.ts';
 import { imageBytes } from '../../validation/sizes.ts';
 import { mutateRecord, mutateSection } from '../state/mutate-part.ts';
@@ -81,7 +82,7 @@ export async function chooseImage(holder: ImageHolder & { column: Column }): Pro
 function attachImages(holder: ImageHolder, added: readonly string[]): Promise<boolean> {
   if ('row' in holder)
     return mutateRecord(holder.row.id, (row, { columns }) => {
-      const column = columns.find(({ id, type }) => id === holder.column.id && type === 'photos');
+      const column = columns.find(({ id, type }) => id === holder.column.id && holds(type) === 'pictures');
       if (!column) throw new Error('Image field or record no longer exists.');
       row.values[column.id] = [...new Set([...linkedIds(row, column), ...added])];
     });

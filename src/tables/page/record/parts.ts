@@ -4,7 +4,7 @@
 import { button } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
-import { readonlyTypes } from '../../field-types.ts';
+import { holds, readonlyTypes } from '../../field-types.ts';
 import { notesPreview } from '../../records/review-notes.ts';
 import { type Column, type Row, stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
@@ -84,9 +84,9 @@ type Made = { readonly part: Part; readonly action?: HTMLElement };
 function partOf(row: Row, column: Column, report: Report): Made {
   const isName = column.id === table().columns[0]?.id;
   if (isName ? nameMode(row) !== 'text' : readonlyTypes.has(column.type)) return { part: calculatedPart(row, column) };
-  if (column.type === 'photos') return { part: photosPart(row, column) };
-  if (column.type === 'record') return linkedPart(row, column);
-  if (column.type === 'source' || column.type === 'asset') return mediaPart(row, column);
+  if (holds(column.type) === 'pictures') return { part: photosPart(row, column) };
+  if (holds(column.type) === 'records') return linkedPart(row, column);
+  if (holds(column.type) === 'source' || holds(column.type) === 'asset') return mediaPart(row, column);
   return { part: editedField(row, column, report) };
 }
 
@@ -142,14 +142,14 @@ function linkedPart(row: Row, column: Column): Made {
 function mediaPart(row: Row, column: Column): Made {
   let latest = row;
   const change = (): void => {
-    if (column.type === 'source') editSource(latest, column);
+    if (holds(column.type) === 'source') editSource(latest, column);
     else pickMedia('Link board asset', (itemId) => attach(latest, itemId, { asset: column }));
   };
   const edit = button('Edit', change, { className: 'record-action', ariaLabel: `Edit ${column.name}` });
   const part = textPart((row) => {
     latest = row;
     edit.disabled = isLocked();
-    if (column.type === 'asset') return display(row, column);
+    if (holds(column.type) === 'asset') return display(row, column);
     return plainValue(stored(row, column.id)) || latestOf(row)?.name || '';
   });
   return { part, action: edit };

@@ -7,6 +7,7 @@ import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { isolated } from '../../../text/isolated.ts';
+import { holds } from '../../field-types.ts';
 import { withVersion } from '../../records/versions.ts';
 import { type Column, columnLimit, type Row, type Source, stored, type Version } from '../../table.ts';
 import { importLocal } from '../board/import-media.ts';
@@ -48,7 +49,7 @@ export async function attach(
   const item = boardMedia().find((medium) => medium.id === itemId);
   if (!row || !item || isFull(row)) return false;
   const { columns } = table();
-  const field = source ?? columns.find(({ type }) => type === 'source');
+  const field = source ?? columns.find(({ type }) => holds(type) === 'source');
   const medium = { itemId, assetId: item.assetId!, name: itemName(item) };
   return mutateRecord(id, (record) => {
     if (asset) record.values[asset.id] = itemId;
@@ -70,7 +71,7 @@ export async function uploadLocal(row: Row, field?: Column): Promise<void> {
 /** Refuses a table that could not take a new medium's source. */
 export function requireSourceField(field?: Column): void {
   const { columns } = table();
-  if (!field && columns.length >= columnLimit && !columns.some(({ type }) => type === 'source'))
+  if (!field && columns.length >= columnLimit && !columns.some(({ type }) => holds(type) === 'source'))
     throw new Error('Add room for a Source column before uploading.');
 }
 
@@ -81,11 +82,11 @@ export function requireSourceField(field?: Column): void {
 export const addMedium = ({ id }: Row, item: Item, field?: Column, source?: Source): Promise<boolean> =>
   mutateRecord(id, (record, { columns }) => {
     // Others may have deleted the field meanwhile.
-    let to = columns.find(({ id }) => id === field?.id) ?? columns.find(({ type }) => type === 'source');
+    let to = columns.find(({ id }) => id === field?.id) ?? columns.find(({ type }) => holds(type) === 'source');
     if (!to) columns.push((to = { id: crypto.randomUUID(), name: 'Source', type: 'source' }));
     const before = latestOf(record)?.itemId;
     for (const { id, type } of columns)
-      if (source && before && type === 'asset' && stored(record, id) === before) record.values[id] = item.id;
+      if (source && before && holds(type) === 'asset' && stored(record, id) === before) record.values[id] = item.id;
     const medium = { itemId: item.id, assetId: item.assetId!, name: itemName(item) };
     Object.assign(record, withVersion(record, medium, to.id, Date.now(), source));
   });

@@ -5,7 +5,7 @@ import { assertAllowed, assertValid } from '../../changes/allowed.ts';
 import { withoutAudit } from '../../changes/canonical-table.ts';
 import type { TableSchema } from '../../changes/catalog.ts';
 import type { Catalog } from '../../changes/requests.ts';
-import { linkReadingTypes } from '../../field-types.ts';
+import { holds, linkReadingTypes } from '../../field-types.ts';
 import { calculationIssues, issueKey } from '../../formulas/calculation-issues.ts';
 import { assertColumnRemoval } from '../../formulas/column-delete.ts';
 import { type Column, linkedIds, type Row, TABLE_BYTES, TABLE_LIMIT, type Table } from '../../table.ts';
@@ -67,7 +67,7 @@ async function assertTable(
     const old = before?.columns.find(({ id }) => id === column.id);
     const isKept = old !== undefined && JSON.stringify(old) === JSON.stringify(column);
     const place = { table, column, schemas, location: `${table.name} / ${column.name}` };
-    if (column.type === 'record') await assertLinks(place, isKept ? before! : undefined, context);
+    if (holds(column.type) === 'records') await assertLinks(place, isKept ? before! : undefined, context);
     else if (!isKept) assertReads(place, context.catalog);
   }
 }
@@ -126,12 +126,12 @@ function assertReads({ table, column, schemas, location }: Place, catalog: Catal
     : link?.targetBoard
       ? sharedTable(catalog, link)
       : named(link?.targetTable);
-  if (!source || (!sourceTable && link?.type !== 'record'))
+  if (!source || (!sourceTable && (!link || holds(link.type) !== 'records')))
     refuse(location, 'linkColumn', 'Choose a record-link field and available source table.');
   if (lookupColumn && !source.columns.some(({ id }) => id === lookupColumn))
     refuse(location, 'lookupColumn', `Choose a current field in ${source.name}.`);
   if (!sourceTable) return;
   const back = source.columns.find(({ id }) => id === sourceLinkColumn);
-  if (back?.type !== 'record' || (back.targetTable || source.id) !== table.id)
+  if (!back || holds(back.type) !== 'records' || (back.targetTable || source.id) !== table.id)
     refuse(location, 'sourceLinkColumn', `Choose a record field linking ${source.name} back to ${table.name}.`);
 }

@@ -34,7 +34,10 @@ export function shown(): Shown {
   const { rows, columns, sections, timeZone } = table();
   const { members, relatedTables = {} } = state!;
   const read = columns.some(({ type }) => holds(type) === 'records') ? Object.values(relatedTables) : [];
-  const board = [table(), ...read].some(({ columns }) => columns.some(({ type }) => ofBoard.has(type))) && boardNow();
+  const board =
+    [table(), ...read].some(({ columns }) =>
+      columns.some(({ type }) => ofBoard.has(type) || holds(type) === 'asset'),
+    ) && boardNow();
   const from = [rows, columns, sections, timeZone, members, relatedTables, board];
   const isSame = last?.from.every((part, at) => part === from[at]) && differInSizes(last.view, view);
   if (!isSame) last = { from, view, shown: withCalculationCache(() => work(table(), view)) };
@@ -42,7 +45,7 @@ export function shown(): Shown {
 }
 
 /** These show names and notes of the board. */
-const ofBoard: ReadonlySet<Column['type']> = new Set<Column['type']>(['filename', 'linked', 'asset', 'notes']);
+const ofBoard: ReadonlySet<Column['type']> = new Set<Column['type']>(['filename', 'linked', 'notes']);
 
 /** Whether two views show the same records and fields, if in other sizes. */
 export function differInSizes(a: View, b: View): boolean {
@@ -58,7 +61,7 @@ function work(table: Table, view: View): Shown {
   if (sorted) rows = rows.toSorted((a, b) => compareCells(table, a, b, sorted, display) * sortDirection);
   rows = filterRows(table, rows, view, (row, column) => filteredBy(row, column));
   const { assignees = [] } = view;
-  const people = table.columns.filter(({ type }) => type === 'person');
+  const people = table.columns.filter(({ type }) => holds(type) === 'person');
   // Without such a field, nothing would show how to see the records again.
   if (view.view === 'schedule' && assignees.length && people.length)
     rows = rows.filter((row) => people.some(({ id }) => assignees.includes(stored(row, id) as string)));

@@ -2,7 +2,7 @@
 // but for those that depend on other records, on the board or on people.
 
 import { folded } from '../../../text/folded.ts';
-import { type FieldType, readonlyTypes } from '../../field-types.ts';
+import { type FieldType, readonlyTypes, referenceTypes } from '../../field-types.ts';
 import type { Column, Row, Table } from '../../table.ts';
 import { boardNow } from '../board/objects.ts';
 import { display } from '../cells/display.ts';
@@ -10,7 +10,7 @@ import { drawnText } from '../cells/drawn-text.ts';
 
 /** Between two cells, where nobody's search reaches across. */
 const between = '\n';
-const elsewhere: ReadonlySet<FieldType> = new Set<FieldType>(['record', 'asset', 'person', ...readonlyTypes]);
+const elsewhere: ReadonlySet<FieldType> = new Set([...referenceTypes, ...readonlyTypes]);
 
 let own = new WeakMap<Row, string>();
 /** The others, as long as the table and the board are the same. */

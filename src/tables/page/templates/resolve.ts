@@ -3,6 +3,7 @@
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { isShared, linkTargets, type TableTemplate, withTargets } from '../../changes/templates.ts';
+import { holds } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
 import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
 import { state, table } from '../state/tables.ts';
@@ -118,7 +119,7 @@ async function withLocalTargets(template: TableTemplate): Promise<Column[] | und
     if (column.type === 'rollup' && column.sourceTable) {
       const back = fields.filter(
         ({ type, targetBoard, targetTable }) =>
-          type === 'record' && !targetBoard && (targetTable || select.value) === here,
+          holds(type) === 'records' && !targetBoard && (targetTable || select.value) === here,
       );
       const list = backs.get(column.id) ?? selectOf([]);
       fillSelect(list, nameChoices(back, 'Choose a linked-record field'), list.value);

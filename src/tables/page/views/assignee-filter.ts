@@ -2,6 +2,7 @@
 
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { holds } from '../../field-types.ts';
 import { ticked } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { state, table } from '../state/tables.ts';
@@ -14,7 +15,7 @@ export function assigneeFilter(): Block {
     element,
     draw() {
       const many = view.assignees?.length;
-      element.hidden = !table().columns.some(({ type }) => type === 'person');
+      element.hidden = !table().columns.some(({ type }) => holds(type) === 'person');
       element.textContent = many ? `Assignee · ${many}` : 'Assignee';
       element.classList.toggle('active', !!many);
     },

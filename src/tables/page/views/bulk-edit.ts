@@ -3,7 +3,7 @@
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { counted } from '../../../text/counted.ts';
-import { ownTypes, readonlyTypes } from '../../field-types.ts';
+import { holds, ownTypes, readonlyTypes } from '../../field-types.ts';
 import type { Row, Value } from '../../table.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { type FieldInput, fieldInput } from '../record/field-inputs.ts';
@@ -25,7 +25,7 @@ export function editSelectedRecords(selected: readonly Row[]): void {
     input.write('');
     const { element } = input;
     if (element instanceof HTMLSelectElement && element.options[0]) element.options[0].textContent = 'Clear value';
-    const isOne = element.matches('input, select, textarea') || column.type === 'checkbox';
+    const isOne = element.matches('input, select, textarea') || holds(column.type) === 'tick';
     place.replaceChildren(isOne ? labelled('New value', element) : element);
   };
   field.addEventListener('change', draw);

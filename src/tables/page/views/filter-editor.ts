@@ -190,7 +190,7 @@ function selectionEditor(condition: ViewFilter, column: Column): HTMLElement[] {
   };
   search.addEventListener('input', draw);
   draw();
-  if (column.type === 'record')
+  if (holds(column.type) === 'records')
     void linkedChoices(column)
       .then(
         (found) => (choices = found),

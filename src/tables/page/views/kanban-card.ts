@@ -4,6 +4,7 @@ import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
+import { holds } from '../../field-types.ts';
 import { type Column, type Row, stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
 import { type Lane, laneOf } from '../../views/lanes.ts';
@@ -89,7 +90,9 @@ export function makeCard(id: string, move: (lane: string) => unknown): TaskCard 
 
 /** Its latest version, or what a field names; otherwise the first medium that it is linked to. */
 function namedMedium({ versions, ...row }: Row): string | undefined {
-  const named = table().columns.flatMap(({ id, type }) => (type === 'asset' ? [plainValue(stored(row, id))] : []));
+  const named = table().columns.flatMap(({ id, type }) =>
+    holds(type) === 'asset' ? [plainValue(stored(row, id))] : [],
+  );
   return versions?.at(-1)?.itemId || named.find(Boolean);
 }
 

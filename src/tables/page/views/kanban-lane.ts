@@ -4,6 +4,7 @@ import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
+import { holds } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
 import { type Lane, moveLane, removeLane, renameLane } from '../../views/lanes.ts';
 import { optionColor } from '../cells/choices.ts';
@@ -50,7 +51,7 @@ export function makeLane(value: string, field: () => Column | undefined): Kanban
     ...{ element, cards, name: '' },
     draw({ name: text }: Lane, column: Column, many: number): void {
       lane.name = element.ariaLabel = text;
-      const isOption = column.type === 'choice' && value !== '';
+      const isOption = holds(column.type) === 'choice' && value !== '';
       const color = isOption ? optionColor(column, value) : undefined;
       swatch.hidden = !color;
       if (color) swatch.style.setProperty('--c', color);

@@ -4,7 +4,7 @@ import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
-import { laneTypes } from '../../field-types.ts';
+import { holds, laneTypes } from '../../field-types.ts';
 import type { Column, Row } from '../../table.ts';
 import { addLane, cardFields, type Lane, laneField, laneLimit, laneOf, lanesOf, moveCards } from '../../views/lanes.ts';
 import { cancelMove, type Point, startMove, type Target } from '../grid/moving.ts';
@@ -64,7 +64,7 @@ export function kanbanView(): TableView {
     const column = field();
     settings.hidden = board.hidden = !column;
     missing.hidden = !!column;
-    add.hidden = column?.type !== 'choice';
+    add.hidden = !column || holds(column.type) !== 'choice';
     if (!column) return;
     groupBy.draw();
     add.disabled = isLocked() || (column.options ?? []).length >= laneLimit;
