@@ -95,36 +95,38 @@ test.each(filmNames.slice(0, 4))('%s: picture, counter, comment and drawing tell
   const rate = rateOf(film);
   const playback = { time: 1.2, muted: true, loop: false, paused: true, volume: 1 };
   await open(film, { playback });
-  const agree = async (): Promise<number> => {
-    const frame = await shownFrame();
-    await expect.poll(async () => (await label()) % countedFrames).toBe(frame);
-    return label();
+  /** What both tell; the counter waits for the picture, which may be on its way. */
+  const told = async (): Promise<number | undefined> => {
+    const [frame, counter] = [await shownFrame(), await label()];
+    return counter % countedFrames === frame ? counter : undefined;
   };
   const { x, y, width, height } = (await board.page.locator('#review-scrub').boundingBox())!;
   for (const share of [0.731, 0.377, 0.0203, 0.915]) {
     await board.page.mouse.click(x + width * share, y + height / 2);
-    const frame = await agree();
+    await board.page.waitForFunction(() => !player.reviewVideo()!.seeking);
+    await expect.poll(told).toBeDefined();
+    const frame = await label();
     await press('ArrowRight');
     await press('ArrowRight');
     await press('ArrowLeft');
-    expect(await agree()).toBe(frame + 1);
+    await expect.poll(told).toBe(frame + 1);
   }
   // The last frame is one that exists.
   await board.page.focus('#review-scrub');
   await press('End');
-  const last = await agree();
-  expect(last).toBe(films[film].frames - 1);
+  const last = films[film].frames - 1;
+  await expect.poll(told).toBe(last);
   await comment('The end');
   expect(Math.round((await comments()).at(-1)!.start * rate)).toBe(last);
   await board.page.focus('#review-scrub');
   await press('Home');
-  expect(await agree()).toBe(0);
+  await expect.poll(told).toBe(0);
   await press('b');
   await board.drag({ x: 300, y: 250 }, 100, 40);
   expect((await board.scene()).annotations.at(-1)!.videoStart).toBe(0);
   await press('v');
   await board.page.click('.review-comment .review-chip');
-  expect(await agree()).toBe(last);
+  await expect.poll(told).toBe(last);
 });
 
 test.each(rates)('at %d frames a second, a comment on a paused frame leads back to that frame', async (rate) => {

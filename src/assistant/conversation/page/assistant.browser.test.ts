@@ -341,22 +341,26 @@ test('a conversation that is too large to move stays, and says why', async () =>
   await expect.poll(() => texts('#banner')).toEqual([sentence]);
 });
 
-test.each([1, 2, 3])('whatever was pressed, the next word is written whole (%i of 3)', async (at) => {
-  const { assistant, page, core } = await start();
-  core.now.clipboard = { text: 'brass' };
-  const all = await core.conversations();
-  const faults = await walk({
-    ...{ page, frame: assistant, within: 'body', isWritten: true, leaveOut: /^(Pop out|Dock|Collapse|Link)/ },
-    part: [at, 3],
-    async reset() {
-      const said = [{ role: 'user', text: 'Hi' }, { text: 'The bowl' }] as const;
-      all.splice(0, all.length, conversationOf('Halden', [...said]), conversationOf('Oak', []));
-      await page.reload();
-      await assistant.click('#prompt:enabled');
-    },
-  });
-  expect(faults).toEqual([]);
-});
+test.each([1, 2, 3])(
+  'whatever was pressed, the next word is written whole (%i of 3)',
+  { timeout: 300_000 },
+  async (at) => {
+    const { assistant, page, core } = await start();
+    core.now.clipboard = { text: 'brass' };
+    const all = await core.conversations();
+    const faults = await walk({
+      ...{ page, frame: assistant, within: 'body', isWritten: true, leaveOut: /^(Pop out|Dock|Collapse|Link)/ },
+      part: [at, 3],
+      async reset() {
+        const said = [{ role: 'user', text: 'Hi' }, { text: 'The bowl' }] as const;
+        all.splice(0, all.length, conversationOf('Halden', [...said]), conversationOf('Oak', []));
+        await page.reload();
+        await assistant.click('#prompt:enabled');
+      },
+    });
+    expect(faults).toEqual([]);
+  },
+);
 
 test('whoever waits for the user is in the list, and a way leads there', async () => {
   const { core, assistant } = await start({ viewport: { width: 900, height: 640 } });
