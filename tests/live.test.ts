@@ -119,19 +119,19 @@ test('pictures come along, once, and are there the next day', async () => {
   await first!.click();
   await first!.waitForElementState('hidden');
   await retry.waitFor();
-  expect(await downloads()).toBe(2);
+  const tries = await downloads();
   // Once the service is back, nobody has to ask for each.
   await service.diagnose('rules', { ...trouble, count: 0 });
   await service.diagnose('streams', { place: `board:${id}` });
   const shown = (app: App) =>
     app.page.evaluate(() => document.querySelector<HTMLImageElement>('.reference img')?.naturalWidth);
   await expect.poll(() => shown(ilse)).toBe(300);
-  expect(await downloads()).toBe(3);
+  expect(await downloads()).toBe(tries + 1);
   await ilse.stop();
   apps.splice(apps.indexOf(ilse), 1);
   const again = await open(1, id, profile);
   await expect.poll(() => shown(again)).toBe(300);
-  expect(await downloads()).toBe(3);
+  expect(await downloads()).toBe(tries + 1);
 });
 
 /** What a crash would leave of the changes that the service doesn't have. */

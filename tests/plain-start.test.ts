@@ -33,10 +33,10 @@ test.runIf(process.platform === 'linux')('a PDF shows its page, and a video is s
     };
     await expect.poll(isAsked, { interval: 1000, timeout: 60_000 }).toBe(true);
     await expect.poll(() => pointsOf([204, 51, 51])).toBeGreaterThan(10_000);
-    // It is saved with the next change: what was brought is selected, and moves.
+    // It is saved with the next change, such as the same files once more.
     const still = async () => {
       const found = (await saved())?.items.find(({ type }) => type === 'video')?.thumbnail;
-      if (!found) await press('ArrowRight');
+      if (!found) await press('Control', 'i');
       return found;
     };
     await expect.poll(still, { interval: 3000, timeout: 60_000 }).toMatch(/^data:image\/jpeg/);

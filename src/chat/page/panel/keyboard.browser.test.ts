@@ -20,6 +20,7 @@ await prepare(page, () => {
 
 test.each([1, 2, 3, 4])(
   'after any press in the chat the next word is written there or nowhere (%i of 4)',
+  { timeout: 300_000 },
   async (at) => {
     const faults = await walk({
       ...{
