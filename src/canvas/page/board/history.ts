@@ -2,9 +2,9 @@
 // changed since stays.
 
 import { reversal } from '../../../model/changes.ts';
+import { announcement } from '../../../page/announcement.ts';
 import { later } from '../../../page/later.ts';
 import { run } from '../../../page/results.ts';
-import { say } from '../../../page/spoken.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from './access.ts';
 import { markChanged, standing, takeOver } from './edits.ts';
@@ -16,6 +16,9 @@ export const rules = later(
   () => import('../../../model/accepted.ts'),
   (part) => void ({ accepted } = part),
 );
+
+/** A step has been undone or redone. */
+export const travelled = announcement<Direction>();
 
 function travelHistory(direction: Direction): void {
   requireEdit();
@@ -46,7 +49,7 @@ function travel(direction: Direction, carriedOut: NonNullable<typeof accepted>):
   returnStep(direction, step, back, { from: next, to: before });
   takeOver(next, 'undo', before);
   markChanged();
-  say(direction === 'undo' ? 'Undone' : 'Done again');
+  travelled.tell(direction);
 }
 
 export const undo = (): void => travelHistory('undo');

@@ -3,9 +3,11 @@
 import { atRest } from '../../../page/frames.ts';
 import { say } from '../../../page/spoken.ts';
 import { isolated } from '../../../text/isolated.ts';
+import { travelled } from '../board/history.ts';
 import { selected, selectedAnnotations, selectedItems, selectionChanged, selectionGroups } from '../board/selection.ts';
 
 export function installSpokenSelection(): void {
+  travelled.hear((direction) => say(direction === 'undo' ? 'Undone' : 'Done again'));
   let last = '';
   const { wait } = atRest(() => {
     const count = selected.size + selectedAnnotations.size;
