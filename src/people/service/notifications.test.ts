@@ -197,7 +197,8 @@ test('a mention says how its message begins, and goes with it', async () => {
   const board = await newBoard();
   const place = { kind: 'boards', place: board } as const;
   await ask(mara, chatRoutes.send, { ...place, body: { id: 'rim', text: '@Ilse thinner?', mentions: [ilse.id] } });
-  expect((await listOf(ilse))[0]).toMatchObject({ board_name: 'Kiln', message_id: 'rim', text: '@Ilse thinner?' });
+  const told = async () => (await listOf(ilse)).filter(({ message_id }) => message_id === 'rim');
+  expect(await told()).toMatchObject([{ board_name: 'Kiln', text: '@Ilse thinner?' }]);
   await ask(mara, chatRoutes.remove, { ...place, message: 'rim' });
-  expect((await listOf(ilse)).filter(({ message_id }) => message_id === 'rim')).toEqual([]);
+  expect(await told()).toEqual([]);
 });
