@@ -217,7 +217,7 @@ test('what records are linked to can still be deleted, though the tables stay as
   await expect.poll(() => toast(mara)).toBe('Board saved.');
 });
 
-test('a board that its host can not take stays as it was, and can still be undone', async () => {
+test('a picture that its host can not take is named, and stays on the board that is shared without it', async () => {
   const scan = join(folder, 'Scan.png');
   copyFileSync(oak, scan);
   truncateSync(scan, 80 * 1024 * 1024 + 1);
@@ -227,7 +227,5 @@ test('a board that its host can not take stays as it was, and can still be undon
   await mara.page.fill('#collab-name', 'Mara');
   await mara.page.click('#collab-host');
   await expect.poll(() => toast(mara)).toContain('“Scan.png” is larger.');
-  await mara.page.click('#collab-close');
-  await mara.page.keyboard.press('Control+z');
-  await expect.poll(() => pictures(mara)).toEqual([]);
+  expect(await pictures(mara)).toEqual([300]);
 });

@@ -194,6 +194,8 @@ test('a record that is given to somebody is told once, and then follows its tabl
 });
 
 test('a mention says how its message begins, and goes with it', async () => {
+  // Those above have used up what one member may tell others of in an hour.
+  later += 3_600_000;
   const board = await newBoard();
   const place = { kind: 'boards', place: board } as const;
   await ask(mara, chatRoutes.send, { ...place, body: { id: 'rim', text: '@Ilse thinner?', mentions: [ilse.id] } });
