@@ -157,16 +157,25 @@ test('a video whose file is put away shows the same frame at the same time, and 
   expect(await player(({ currentTime }) => currentTime)).toBeCloseTo(0.7);
   expect(await bar()).toBe(said);
   // The clip is red at first, and blue in its second half.
-  const still = await player(async ({ poster }) => {
-    const picture = new Image();
-    picture.src = poster;
-    await picture.decode();
-    const context = new OffscreenCanvas(1, 1).getContext('2d')!;
-    context.drawImage(picture, 0, 0, 1, 1);
-    const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data;
-    return blue > red ? 'blue' : 'red';
-  });
-  expect([still, length > 0.7]).toEqual(['blue', true]);
+  const still = () =>
+    player(async ({ poster }) => {
+      const picture = new Image();
+      picture.src = poster;
+      // It may just be on its way.
+      if (
+        !(await picture.decode().then(
+          () => true,
+          () => false,
+        ))
+      )
+        return '';
+      const context = new OffscreenCanvas(1, 1).getContext('2d')!;
+      context.drawImage(picture, 0, 0, 1, 1);
+      const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data;
+      return blue > red ? 'blue' : 'red';
+    });
+  await expect.poll(still).toBe('blue');
+  expect(length).toBeGreaterThan(0.7);
   await inFront(true);
   await ready();
   expect(await player(({ currentTime }) => currentTime)).toBeCloseTo(0.7);
@@ -279,10 +288,17 @@ test('a file that is on its way shows how it fares, and then itself', async () =
     const retry = () => Promise.reject(new Error('You are offline.'));
     awaited.downloads.add({ retry, look: (ids) => (document.body.dataset['looked'] = ids.join()) });
   });
-  await page.evaluate(() => boardCamera.moveCamera({ x: 9000, y: 0, z: 1 }));
-  await expect.poll(() => page.evaluate(() => document.body.dataset['looked'])).toBe('');
-  await page.evaluate(() => boardCamera.moveCamera({ x: 0, y: 0, z: 1 }));
-  await expect.poll(() => page.evaluate(() => document.body.dataset['looked'])).toBe('late');
+  for (const [x, seen] of [
+    [9000, ''],
+    [0, 'late'],
+    [9000, ''],
+    [0, 'late'],
+  ] as const) {
+    await page.evaluate((x) => boardCamera.moveCamera({ x, y: 0, z: 1 }), x);
+    // Whoever has looked at nothing before isn't told of that again.
+    await expect.poll(() => page.evaluate(() => document.body.dataset['looked'] ?? '')).toBe(seen);
+    await page.waitForTimeout(250);
+  }
   await page.click('[data-id=a] button');
   await expect.poll(card).toBe('lateYou are offline.Retry download');
   expect(await page.isEnabled('[data-id=a] button')).toBe(true);
