@@ -76,12 +76,42 @@ test('a board on a drive that hangs is kept on this computer, and saved there on
   await expect.poll(title).toBe('Trip - Quillfen');
 });
 
+async function publish(): Promise<void> {
+  await app.page.locator('.reference').click({ button: 'right' });
+  await app.page.getByText('Share…', { exact: true }).click();
+  await app.page.getByRole('button', { name: 'Publish & copy link' }).click();
+}
+
+async function makePicture(drive: string): Promise<string> {
+  const picture = join(drive, 'Coast.png');
+  await sharp({ create: { width: 30, height: 20, channels: 4, background: '#1d3557' } }).toFile(picture);
+  return picture;
+}
+
+test('what a save has is published from there while its drive hangs', async () => {
+  const service = await startTestService();
+  const drive = mkdtempSync(join(folder, 'drive-'));
+  const picture = await makePicture(drive);
+  await start({ member: service.member('Mara') });
+  try {
+    app.answerDialog([picture]);
+    await press('Control+i');
+    await expect.poll(() => app.page.locator('.reference').count()).toBe(1);
+    await app.drawn();
+    await expect.poll(title).not.toMatch(/^•/);
+    hang(drive);
+    await publish();
+    await app.page.getByText('Published. Link copied to clipboard.').waitFor();
+  } finally {
+    await service.stop();
+  }
+});
+
 test('what is sent from a drive that hangs fails with a sentence, and goes once it answers', async () => {
   const service = await startTestService();
   const mara = service.member('Mara');
   const drive = mkdtempSync(join(folder, 'drive-'));
-  const picture = join(drive, 'Coast.png');
-  await sharp({ create: { width: 30, height: 20, channels: 4, background: '#1d3557' } }).toFile(picture);
+  const picture = await makePicture(drive);
   await start({ member: mara });
   const { page } = app;
   const attach = async () => {
@@ -98,13 +128,10 @@ test('what is sent from a drive that hangs fails with a sentence, and goes once 
     app.answerDialog([picture]);
     await press('Control+i');
     await expect.poll(() => page.locator('.reference').count()).toBe(1);
-    await app.drawn();
-    await expect.poll(title).not.toMatch(/^•/);
 
+    // Before the board saves itself: what a save has would be sent from there.
     hang(drive);
-    await page.locator('.reference').click({ button: 'right' });
-    await page.getByText('Share…', { exact: true }).click();
-    await page.getByRole('button', { name: 'Publish & copy link' }).click();
+    await publish();
     await page.getByText('Could not publish “Coast.png”. Its drive does not answer.').waitFor();
     await page.getByRole('button', { name: 'Cancel' }).click();
     const imported = await page.evaluate((path) => board.importFiles([path, path]), picture);
@@ -113,8 +140,12 @@ test('what is sent from a drive that hangs fails with a sentence, and goes once 
     app.answerDialog([join(drive, 'Shots.csv')]);
     const exported = await page.evaluate(() => board.exportTable({ name: 'Shots', text: 'Stair' }));
     expect(exported).toMatchObject({ error: expect.stringContaining('Its drive does not answer.') });
+    // The board has failed to save itself by now, and says so once. Then the user hears the same of his own save.
+    const unsaved = 'The drive with “Coast.png” does not answer. Check that it is connected before saving.';
+    await expect.poll(toast).toBe(unsaved);
+    await page.evaluate(() => document.querySelector('#toast')!.replaceChildren());
     await saveAs('Coasts');
-    await expect.poll(toast).toMatch('Could not send “Coast.png”. Its drive does not answer.');
+    await expect.poll(toast).toBe(unsaved);
 
     await answers();
     await saveAs('Coasts');
