@@ -157,6 +157,22 @@ test('what is new after a failed save is not kept waiting', async () => {
   await answer();
 });
 
+test('what is new is not kept waiting either when a save on the way out has failed as well', async () => {
+  await canvas.drag('a', 10, 0);
+  await pass(2);
+  await saves('b200 a10');
+  await answer('No.');
+  await expect.poll(() => page.evaluate(() => autosaves.problem)).toBe('No.');
+  await page.evaluate(() => void autosaves.saveAll().catch(() => {}));
+  await saves('b200 a10');
+  await answer('Not now.');
+  await expect.poll(() => page.evaluate(() => autosaves.problem)).toBe('Not now.');
+  await canvas.drag('a', 10, 0);
+  await pass(2);
+  await saves('b200 a20');
+  await answer();
+});
+
 test('a board whose view was fitted is saved with it, although nothing else has changed', async () => {
   await page.keyboard.press('f');
   await pass(2);

@@ -153,7 +153,7 @@ async function saveAutomatic(): Promise<void> {
     // An unchanged board may well come from a disk that can't be written.
     if (!isHere() || !dirty) return;
     if (opening) return scheduleAutosave();
-    isRetry = !timer;
+    isRetry ||= !timer;
     scheduleAutosave(Math.min(120_000, 15_000 * 2 ** failures));
     failures++;
     setProblem((error as Error).message);
@@ -163,7 +163,7 @@ async function saveAutomatic(): Promise<void> {
   setProblem();
   if (!markSaved(saving)) return scheduleAutosave();
   if (!again) return;
-  isRetry = !timer;
+  isRetry ||= !timer;
   scheduleAutosave(again);
 }
 
