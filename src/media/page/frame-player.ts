@@ -134,7 +134,8 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
    */
   function stay(): void {
     const player = playerNow();
-    if (!player?.paused || player.ended || !duration() || sought?.at === player.currentTime) return;
+    // It is to go elsewhere, or stands there already.
+    if (!player?.paused || player.ended || !duration() || isUnderWay() || sought?.at === player.currentTime) return;
     // A busy browser may not have told of any frame yet. Then it is the one that belongs there.
     seek(lastTold(player) !== undefined ? playhead() : stepped(playhead(), 0, length(), fps()));
   }
