@@ -10,18 +10,29 @@ import { Devtools } from './devtools.ts';
 import { findBrowser } from './find-browser.ts';
 import { takeLock } from './instance.ts';
 
+export type BrowserFolder = {
+  folder: string;
+  /** For when the browser has ended. */
+  leave(): void;
+};
+
 /**
  * A folder for this browser alone, since a second one on the same folder would only open its window in the first.
  * Instances that share a profile each get one, and a browser whose core was killed ends within two seconds.
  */
-export async function browserFolder(profile: string): Promise<string> {
+export async function browserFolder(profile: string): Promise<BrowserFolder> {
+  // What the pages remember lies in the first. The last run may just be ending, and gives it back in a moment.
+  const longestEnd = Date.now() + 3000;
   for (let number = 1; ; number++) {
     const folder = join(profile, number === 1 ? 'browser' : `browser-${number}`);
     mkdirSync(folder, { recursive: true });
-    if (!takeLock(join(folder, 'core.lock'))) continue;
+    const lock = join(folder, 'core.lock');
+    let leave = takeLock(lock);
+    for (; !leave && Date.now() < longestEnd; leave = takeLock(lock)) await wait(50);
+    if (!leave) continue;
     const end = Date.now() + 5000;
     while (isInUse(folder) && Date.now() < end) await wait(50);
-    return folder;
+    return { folder, leave };
   }
 }
 

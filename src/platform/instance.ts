@@ -8,22 +8,25 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 
-/** Holds the lock until this process ends; answers false when another has it. */
-export function takeLock(file: string): boolean {
+/** Holds the lock until this process ends, or the answer is called; there is none when another has it. */
+export function takeLock(file: string): (() => void) | undefined {
   const lock = new Database(file, { timeout: 0 });
   try {
     lock.exec('BEGIN EXCLUSIVE');
-    held.push(lock);
-    return true;
+    held.add(lock);
+    return () => {
+      held.delete(lock);
+      lock.close();
+    };
   } catch (error) {
     lock.close();
-    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false;
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return undefined;
     throw error;
   }
 }
 
 /** A database that is collected gives its lock back. */
-const held: Database.Database[] = [];
+const held = new Set<Database.Database>();
 
 type Door = { port: number; secret: string };
 const doorFile = (profile: string) => join(profile, 'instance.json');

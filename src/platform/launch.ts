@@ -29,7 +29,7 @@ export type Launched = LaunchOptions & {
 
 export async function launch(options: LaunchOptions): Promise<Launched> {
   const { profile, first, isDark, headless, rehearsal } = options;
-  const [loopback, door, folder] = await Promise.all([listen(), makeDoor(), browserFolder(profile)]);
+  const [loopback, door, { folder, leave }] = await Promise.all([listen(), makeDoor(), browserFolder(profile)]);
   const ports = { port: loopback.port, door: door.port };
   const browser = startBrowser({
     folder,
@@ -39,6 +39,7 @@ export async function launch(options: LaunchOptions): Promise<Launched> {
     headless,
     attachable: rehearsal,
   });
+  void browser.ended.then(leave);
   return { ...options, browser, folder, loopback, door };
 }
 

@@ -3,6 +3,8 @@
 
 /** In the file. */
 const shown = new WeakMap<HTMLVideoElement, number>();
+/** Those that have played since they were last sent somewhere: then they may stand in another frame than they show. */
+const havePlayed = new WeakSet<HTMLVideoElement>();
 /** When the first frame of a film begins, by its address. */
 const begins = new Map<string, number>();
 /** A player that shows nothing after so many milliseconds isn't waited for. */
@@ -21,7 +23,21 @@ export function followFrames(player: HTMLVideoElement, told: (time: number) => v
     player.requestVideoFrameCallback(next);
   };
   player.requestVideoFrameCallback(next);
+  player.addEventListener('play', () => havePlayed.add(player));
+  player.addEventListener('seeking', () => player.paused && havePlayed.delete(player));
 }
+
+/** Where a player shows what it shows now, when it is sent there. */
+export function standsAt(player: HTMLVideoElement): number {
+  const { currentTime, paused, ended } = player;
+  const frame = shown.get(player);
+  const isPaused = paused && !ended && havePlayed.has(player);
+  // At its very beginning, browsers often show the frame before.
+  return isPaused && frame !== undefined && isNear(player, frame) ? frame + 0.001 : currentTime;
+}
+
+/** Else it has told of none since. */
+const isNear = ({ currentTime }: HTMLVideoElement, frame: number): boolean => Math.abs(frame - currentTime) <= 0.25;
 
 /**
  * The time of the frame that shows. While a player has told of none, or is shown where nobody sees it and so tells of none,
@@ -30,7 +46,7 @@ export function followFrames(player: HTMLVideoElement, told: (time: number) => v
 export function shownTime(player: HTMLVideoElement): number {
   const { currentTime, seeking } = player;
   const frame = shown.get(player);
-  const isOld = frame === undefined || (!seeking && Math.abs(frame - currentTime) > 0.25);
+  const isOld = frame === undefined || (!seeking && !isNear(player, frame));
   return Math.max(0, (isOld ? currentTime : frame) - filmBegin(player));
 }
 

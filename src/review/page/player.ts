@@ -2,7 +2,7 @@
 
 import { frameShown, playerOf } from '../../canvas/page/view/timed-drawings.ts';
 import { framePlayer, playerNews } from '../../media/page/frame-player.ts';
-import { findBegin } from '../../media/page/shown-frames.ts';
+import { findBegin, standsAt } from '../../media/page/shown-frames.ts';
 import { announcement } from '../../page/announcement.ts';
 import { review, reviewOpened } from './session.ts';
 import { fps } from './settings.ts';
@@ -37,8 +37,7 @@ export function installPlayer(items: HTMLElement): void {
   const showFrame = (): void => {
     const player = reviewVideo();
     if (!player) return;
-    const { currentTime, paused } = player;
-    if (paused) player.currentTime = currentTime;
+    if (player.paused) player.currentTime = standsAt(player);
     void findBegin(player).then(() => playerChanged.tell());
   };
   reviewOpened.hear(showFrame);

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { shownNumber } from '../../../../tests/counted-film.ts';
 import { serveMedia } from '../../../../tests/media.ts';
 import { prepare } from '../../../../tests/page.ts';
 import { group, item } from '../../../../tests/small-scene.ts';
@@ -29,6 +30,7 @@ await prepare(page, () => {
   const asset = (type: Asset['type'], file: string, id = file) =>
     boardScene.assets.set(id, { id, name: file, type, url: `pelmedia://asset/${file}` });
   asset('video', 'red-then-blue.mp4');
+  asset('video', 'frames-25.mp4');
   asset('video', 'gone.mp4');
   asset('image', 'gone.png');
   asset('image', 'gone.gif');
@@ -179,6 +181,27 @@ test('a video whose file is put away shows the same frame at the same time, and 
   await inFront(true);
   await ready();
   expect(await player(({ currentTime }) => currentTime)).toBeCloseTo(0.7);
+});
+
+test('a video that was paused opens with the frame that showed, though its clock stood in the next', async () => {
+  const film = { assetId: 'frames-25.mp4', ...poster };
+  await board.show({ items: [clip(film)] });
+  await ready();
+  await player((video) => video.play());
+  await expect.poll(() => player(({ currentTime }) => currentTime)).toBeGreaterThan(0.2);
+  await player((video) => video.pause());
+  const shown = await shownNumber(page);
+  const left = await page.evaluate(
+    (clock) => {
+      Object.defineProperty(document.querySelector('#items video'), 'currentTime', { value: clock });
+      boardEdits.edit(() => {});
+      return boardScene.scene.items[0]!.playback;
+    },
+    (shown + 1.3) / 25,
+  );
+  await board.show({ items: [clip({ ...film, playback: left })] });
+  await ready();
+  expect(await shownNumber(page)).toBe(shown);
 });
 
 test('small videos can be taken by their middle, below which their playback bar shows', async () => {

@@ -1,6 +1,7 @@
 // The videos on the board that can play now. How each stands belongs to its item, so that a board opens as it was left,
 // but is never undone.
 
+import { standsAt } from '../../../media/page/shown-frames.ts';
 import type { Item, Playback } from '../../../model/scene.ts';
 import { beforeComparing, markView } from '../board/edits.ts';
 
@@ -28,8 +29,8 @@ beforeComparing.add(syncPlayback);
 
 /** Answers whether anything has changed. */
 function capture(player: Player, item: Item): boolean {
-  const { currentTime, muted, loop, paused, volume, unmutedVolume = 1 } = player;
-  const now: Playback = { time: currentTime || 0, muted, loop, paused, volume, unmutedVolume };
+  const { muted, loop, paused, volume, unmutedVolume = 1 } = player;
+  const now: Playback = { time: standsAt(player) || 0, muted, loop, paused, volume, unmutedVolume };
   const was = item.playback;
   // The same object while nothing has changed, or each edit would find a change here.
   if (was && Object.entries(now).every(([field, value]) => was[field as keyof Playback] === value)) return false;

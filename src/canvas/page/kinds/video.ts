@@ -4,6 +4,7 @@
 import { lacksPicture, noPicture } from '../../../media/page/no-picture.ts';
 import { frameStill, postersMayBeAsked, smallerStill, videoThumbnail } from '../../../media/page/posters.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
+import { standsAt } from '../../../media/page/shown-frames.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { videoLength } from '../../../media/page/video-length.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
@@ -163,10 +164,10 @@ class BoardVideo implements Medium, Face {
       if (!this.#leaves) return;
       this.#leaves = false;
     }
-    const { currentTime } = player;
+    const time = standsAt(player);
     this.#unload();
     // Where it begins once its file is back, and says that it stands until then.
-    player.currentTime = currentTime;
+    player.currentTime = time;
     this.#showPoster();
   }
 
