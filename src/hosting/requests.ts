@@ -50,7 +50,8 @@ export type HostingActions = {
 };
 
 export type HostingEvent =
-  | ({ type: 'snapshot'; assets: Asset[] } & News)
+  /** `refusal`: what the user has done last was taken back, and why. */
+  | ({ type: 'snapshot'; assets: Asset[]; refusal?: string | undefined } & News)
   | { type: 'media'; assets: Asset[] }
   | Extract<HostMessage, { type: 'presence' | 'cursor' | 'error' }>
   | { type: 'offline'; error: string };

@@ -37,8 +37,11 @@ export type HostMessage =
    * lost the line sends again what may not have arrived. Older hosts don't say.
    */
   | ({ type: 'snapshot'; member: Member; run?: string } & BoardView)
-  /** To everybody, the sender included: `id` is the sender's. Words in `changes` are as the host has merged them. */
-  | { type: 'edit'; id: string; actor: string; changes: readonly Change[]; revision: number }
+  /**
+   * To everybody, the sender included: `id` is the sender's. Words in `changes` are as the host has merged them. With a
+   * `refusal`, the edit has changed nothing, and only the sender hears of it.
+   */
+  | { type: 'edit'; id: string; actor: string; changes: readonly Change[]; revision: number; refusal?: string }
   | { type: 'presence'; people: Pick<Member, 'id' | 'name' | 'role'>[] }
   | { type: 'cursor'; id: string; name: string; x: number; y: number }
   | { type: 'error'; error: string };

@@ -1,10 +1,16 @@
 // Work that would be slower all at once, such as reading hundreds of pictures.
 
+export type Lanes = {
+  <T>(work: () => Promise<T>): Promise<T>;
+  /** Does somebody wait for his turn? */
+  isAwaited(): boolean;
+};
+
 /** Runs `count` jobs at a time; the others wait for their turn. */
-export function lanesOf(count: number): <T>(work: () => Promise<T>) => Promise<T> {
+export function lanesOf(count: number): Lanes {
   const waiting: (() => void)[] = [];
   let free = count;
-  return async (work) => {
+  const run = async <T>(work: () => Promise<T>): Promise<T> => {
     if (free) free--;
     else await new Promise<void>((resolve) => waiting.push(resolve));
     try {
@@ -15,4 +21,5 @@ export function lanesOf(count: number): <T>(work: () => Promise<T>) => Promise<T
       else free++;
     }
   };
+  return Object.assign(run, { isAwaited: () => waiting.length > 0 });
 }

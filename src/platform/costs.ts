@@ -7,8 +7,8 @@ import { sizesOf } from './memory.ts';
 export type Costs = {
   /** In bytes. */
   memory: number;
-  /** In milliseconds of the processor's time. */
-  effort: number;
+  /** In milliseconds of the processor's time, as of now. */
+  effort(): number;
 };
 
 /** What of it was used up, if that has ended the work, and not a computer that is busy with something else. */
@@ -74,7 +74,7 @@ export function watchOver(devtools: Devtools) {
           const spent = await effortOf(id);
           // The browser itself ends what wants more memory than it has.
           const isFull = spent === undefined || ((await sizesOf([id])).get(id) ?? 0) > memory;
-          if (isDone || !(isFull || spent - before > effort)) continue;
+          if (isDone || !(isFull || spent - before > effort())) continue;
           end(id);
           const usedUp = isFull ? 'memory' : 'effort';
           throw Object.assign(new Error('It uses up too much of the computer.'), { usedUp });

@@ -222,14 +222,19 @@ export type Sharing = {
   open(id: string): Promise<SharedView>;
 };
 
+/** What the user is asked where the key to what was encrypted so far isn't found. */
+export type KeyQuestions = {
+  /** No key store answers. Shall it be asked again? */
+  triesAgain(): Promise<boolean>;
+  /** The key is gone. May a new one take its place? What was encrypted before can't be read from then on. */
+  mayStartAnew(): Promise<boolean>;
+};
+
 /** Encryption for this user alone. */
 export type Secrets = {
   available(): Promise<boolean>;
-  /**
-   * For what the user has just asked for: a key store that he has left locked asks him again. If the key is gone, a new
-   * one takes its place where he `mayStartAnew`; what was encrypted before can't be read from then on.
-   */
-  unlock(mayStartAnew: () => Promise<boolean>): Promise<boolean>;
+  /** For what the user has just asked for: a key store that he has left locked asks him again. */
+  unlock(user: KeyQuestions): Promise<boolean>;
   encrypt(text: string): Promise<Uint8Array>;
   decrypt(bytes: Uint8Array): Promise<string>;
   /** What it does so with, for a worker of ours that encrypts hundreds of megabytes. It never leaves this process. */

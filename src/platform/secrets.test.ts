@@ -39,6 +39,7 @@ const start = () => userSecrets(undefined, at('profile'));
 const questions = () =>
   existsSync(at('questions')) ? readFileSync(at('questions'), 'utf8').split('\n').length - 1 : 0;
 const never = vi.fn(async () => false);
+const user = { triesAgain: never, mayStartAnew: never };
 
 async function encryptSomething(): Promise<() => Promise<string>> {
   const bytes = await start().encrypt('Mara');
@@ -58,7 +59,7 @@ test('a start with a locked key store asks once, changes nothing, and asks again
   expect(questions()).toBe(1);
 
   writeFileSync(at('opens'), '');
-  expect(await secrets.unlock(never)).toBe(true);
+  expect(await secrets.unlock(user)).toBe(true);
   expect(never).not.toHaveBeenCalled();
   expect(readFileSync(at('key'), 'utf8')).toBe(key);
   expect(await read()).toBe('Mara');
@@ -80,11 +81,34 @@ test('a new key takes the place of one that is gone only if the user agrees', as
   rmSync(at('key'));
   const secrets = start();
   expect(await secrets.available()).toBe(false);
-  expect(await secrets.unlock(never)).toBe(false);
+  expect(await secrets.unlock(user)).toBe(false);
   expect(existsSync(at('key'))).toBe(false);
-  expect(await secrets.unlock(async () => true)).toBe(true);
+  expect(await secrets.unlock({ ...user, mayStartAnew: async () => true })).toBe(true);
   await expect(read()).rejects.toThrow();
   expect(await start().decrypt(await secrets.encrypt('Ilse'))).toBe('Ilse');
+});
+
+test('a key store that doesn’t answer is asked again before there is any talk of a new key', async () => {
+  const read = await encryptSomething();
+  const away = () => writeFileSync(at('secret-tool'), '#!/bin/sh\nexit 1');
+  const back = async () => {
+    writeFileSync(at('secret-tool'), program);
+    return true;
+  };
+  away();
+  const secrets = start();
+  expect(await secrets.available()).toBe(false);
+  expect(await secrets.unlock(user)).toBe(false);
+  expect(await secrets.unlock({ ...user, triesAgain: back })).toBe(true);
+  expect(await read()).toBe('Mara');
+
+  // Whoever has none any more can still go on.
+  away();
+  const mayStartAnew = vi.fn(async () => true);
+  expect(await start().unlock({ triesAgain: never, mayStartAnew })).toBe(false);
+  expect(mayStartAnew).not.toHaveBeenCalled();
+  expect(await start().unlock({ triesAgain: async () => true, mayStartAnew })).toBe(true);
+  expect(existsSync(at('data', 'quillfen', 'key'))).toBe(true);
 });
 
 test('a locked key store gets no rival in a file, also when nothing is encrypted yet', async () => {

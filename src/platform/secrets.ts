@@ -7,13 +7,16 @@ import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { decrypt, encrypt } from '../service/cipher.ts';
-import type { Secrets } from './host.ts';
+import type { KeyQuestions, Secrets } from './host.ts';
 import { type Ended, powershell, runProgram } from './program.ts';
 
 /** Keeps one short text for the user. */
 export type KeyStore = {
-  /** Answers nothing only if it has none, and fails while it is locked. It asks the user to open it if it `mayAsk`. */
-  read(mayAsk: boolean): Promise<string | undefined>;
+  /**
+   * Answers undefined only if it has none, null if it doesn't answer, and fails while it is locked. It asks the user to
+   * open it if it `mayAsk`.
+   */
+  read(mayAsk: boolean): Promise<string | undefined | null>;
   write(key: string): Promise<void>;
 };
 
@@ -30,16 +33,21 @@ export function userSecrets(store = systemStore(), profile?: string): Secrets {
   let refused = 0;
 
   /** A new key makes all that was encrypted before unreadable for good. */
-  async function findKey(mayAsk: boolean, mayStartAnew: () => Promise<boolean>): Promise<Buffer> {
-    const known = await store.read(mayAsk);
+  async function findKey(mayAsk: boolean, user?: KeyQuestions): Promise<Buffer> {
+    let known = await store.read(mayAsk);
+    if (!known && profile && (await hasEncrypted(profile))) {
+      // One that doesn't answer may have it all the same.
+      if (known === null && (await user?.triesAgain())) known = await store.read(mayAsk);
+      else if (known === null) throw unavailable();
+      if (!known && !(await user?.mayStartAnew())) throw unavailable();
+    }
     if (known) return Buffer.from(known, 'hex');
-    if (profile && (await hasEncrypted(profile)) && !(await mayStartAnew())) throw unavailable();
     const made = randomBytes(32);
     await store.write(made.toString('hex'));
     return made;
   }
-  function look(mayAsk: boolean, mayStartAnew = async () => false): Promise<Buffer> {
-    const found = findKey(mayAsk, mayStartAnew);
+  function look(mayAsk: boolean, user?: KeyQuestions): Promise<Buffer> {
+    const found = findKey(mayAsk, user);
     key = found;
     found.then(
       () => (refused = 0),
@@ -56,7 +64,7 @@ export function userSecrets(store = systemStore(), profile?: string): Secrets {
     );
   return {
     available: () => isDone(ready()),
-    unlock: async (mayStartAnew) => (await isDone(ready())) || isDone(look(true, mayStartAnew)),
+    unlock: async (user) => (await isDone(ready())) || isDone(look(true, user)),
     encrypt: async (text) => encrypt(await ready(), text),
     decrypt: async (bytes) => decrypt(await ready(), bytes),
     key: ready,
@@ -101,7 +109,7 @@ const secretService: KeyStore = {
     if (inFile) return inFile;
     // This alone never asks the user, and shows a key that is locked away without its text.
     const seen = await secretTool('search', attributes);
-    if (seen?.code !== 0) return undefined;
+    if (seen?.code !== 0) return null;
     const [, key] = /^secret = ([\da-f]+)$/m.exec(seen.output.toString()) ?? [];
     if (key) return key;
     if (!mayAsk) throw unavailable();

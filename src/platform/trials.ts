@@ -1,7 +1,7 @@
 // Draws pictures that may never come to an end, in a page apart: it has a process of its own, which goes with it.
 
 import type { Size } from '../model/scene.ts';
-import type { Watch } from './costs.ts';
+import type { Costs, Watch } from './costs.ts';
 import type { Devtools } from './devtools.ts';
 
 /** An address of its own gives the page its process. */
@@ -50,8 +50,8 @@ type Page = { target: string; session: string; process: number };
 
 export type DrawingTrials = {
   /** Draws it so many times. What takes more than `effort` fails, and so does what fills the memory: see `usedUp`. */
-  try(picture: Uint8Array, type: string, effort: number, times?: number): Promise<Trial>;
-  still(picture: Uint8Array, type: string, effort: number): Promise<Uint8Array | undefined>;
+  try(picture: Uint8Array, type: string, effort: Costs['effort'], times?: number): Promise<Trial>;
+  still(picture: Uint8Array, type: string, effort: Costs['effort']): Promise<Uint8Array | undefined>;
 };
 
 export function drawingTrials(devtools: Devtools, watch: Watch): DrawingTrials {
@@ -81,7 +81,7 @@ export function drawingTrials(devtools: Devtools, watch: Watch): DrawingTrials {
   }
 
   /** What the script makes of a picture, and how long it kept the page busy. Nothing if it can't be drawn. */
-  async function run<Made>(script: string, effort: number, picture: Uint8Array, type: string, times = 1) {
+  async function run<Made>(script: string, effort: Costs['effort'], picture: Uint8Array, type: string, times = 1) {
     const page = await open();
     try {
       const before = await busy(page);

@@ -8,6 +8,9 @@ const day = 24 * 60 * 60 * 1000;
 /** So many things at once, then one every so many milliseconds, and so many a day. */
 type Habit = { atOnce: number; every: number; aDay: number };
 
+/** Nobody writes faster, and what everybody keeps has an end. */
+export const writing: Habit = { atOnce: 200, every: 1000, aDay: 10_000 };
+
 export class Pace {
   readonly #habit: Habit;
   readonly #senders = new Lasting<{ left: number; at: number; today: number; until: number }>();

@@ -159,6 +159,20 @@ test('tells everybody on a board what happens there', async () => {
   expect(lines).toEqual(['{"type":"connected"}', '{"type":"canvas","revision":7}']);
 });
 
+test('lets nobody fill the memory with streams that he never reads', async () => {
+  const board = await newBoard(mara, 'team');
+  const open = (member: TestMember) => askBytes(member, eventRoutes.place, { kind: 'boards', place: board });
+  const other = await open(mara);
+  const all = await Promise.all(Array.from({ length: 40 }, () => open(ilse)));
+  const ends = all.map(({ body }) => text(body as never).then(...[0, 1].map(() => () => 'ended')));
+  const ended = async () =>
+    (await Promise.all(ends.map((end) => Promise.race([end, wait(0, 'open')])))).filter((each) => each === 'ended')
+      .length;
+  await expect.poll(ended).toBe(10);
+  expect(await Promise.race([text(other.body as never), wait(50, 'open')])).toBe('open');
+  service.service.streams.cut(`board:${board}`);
+});
+
 test('refuses other sites and wrong hosts', async () => {
   const status = (headers: Record<string, string>, path = '/api/boards', method = 'POST') =>
     new Promise((resolve, reject) =>

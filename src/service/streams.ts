@@ -10,6 +10,8 @@ const pause = 20_000;
 export const longestLine = 65_000;
 /** Who has fallen this far behind reads everything anew. */
 const longestQueue = 4 * 1024 * 1024;
+/** Of one member. Each may have that much waiting; an application hears a few, and lost lines seem open for a while. */
+const mostStreams = 30;
 
 type Listener = { account: string; response: ServerResponse };
 
@@ -22,6 +24,8 @@ function send({ response }: Listener, line: string): void {
 
 export class Streams {
   readonly #places = new Map<string, Set<Listener>>();
+  /** By account, the oldest first. */
+  readonly #responses = new Map<string, Set<ServerResponse>>();
 
   /** The stream of one place, such as `board:<id>`, for one member. */
   open(place: string, account: string): Reply {
@@ -31,6 +35,7 @@ export class Streams {
       const listener = { account, response };
       const listeners = this.#places.get(place) ?? new Set();
       this.#places.set(place, listeners.add(listener));
+      this.#makeRoom(account, response);
       send(listener, '{"type":"connected"}\n');
       const beat = setInterval(() => send(listener, '\n'), pause);
       const end = setTimeout(() => response.end(), lifetime);
@@ -41,6 +46,16 @@ export class Streams {
         if (!listeners.size && this.#places.get(place) === listeners) this.#places.delete(place);
       });
     });
+  }
+
+  #makeRoom(account: string, response: ServerResponse): void {
+    const own = this.#responses.get(account) ?? new Set();
+    this.#responses.set(account, own.add(response));
+    response.once('close', () => {
+      own.delete(response);
+      if (!own.size && this.#responses.get(account) === own) this.#responses.delete(account);
+    });
+    for (const oldest of [...own].slice(0, -mostStreams)) oldest.destroy();
   }
 
   /** Tells everybody there, or one member alone. */

@@ -65,6 +65,11 @@ test('a link needs no question if the user or a mail that he has asked for broug
   expect(follow(`${link}&price=900`, '', read('read_email', { text: `Files at ${link}` }))).toBe(question);
   expect(follow(link, '', read('query_board', { items: [{ text: link }] }))).toBe(question);
   expect(follow(link, '', {}, ['files.example'])).toBeUndefined();
+  expect(follow('https://ox.example/a', 'Bring box.example/a')).toBe('Fetch files from ox.example?');
+  // One for each word, so that those which are followed spell what the model has read.
+  const words = Array.from({ length: 200 }, (_, at) => `https://w${at}.files.example/`);
+  const mail = read('read_email', { text: words.join(' ') });
+  expect(follow(words[7]!, '', mail)).toBe('Fetch files from w7.files.example?');
 });
 
 test('whoever gives others a right is asked each time', () => {

@@ -5,6 +5,12 @@ import { type Fields, fields, isList, isText, readJson } from '../../model/readi
 import { jobsOf, type StoredConversation } from './conversation.ts';
 import { toolRow } from './tool-rows.ts';
 
+/**
+ * So many links of one site count in mails. Whoever writes one could put a link for each word there is into it, and would
+ * learn from those that are followed what the model has read.
+ */
+const mostOfSite = 100;
+
 export function madeUpLinks(
   session: Pick<StoredConversation, 'messages' | 'jobs'>,
   links: readonly string[],
@@ -13,12 +19,23 @@ export function madeUpLinks(
   const brought = jobsOf(session as StoredConversation).flatMap(({ name, status, result }) =>
     toolRow(name)?.source === 'Gmail' && status === 'completed' ? textsIn(result?.content) : [],
   );
-  const given = [...written, ...brought];
+  const isFlooded = (link: string): boolean => {
+    const site = new URL(link).hostname.split('.').slice(-2).join('.');
+    return brought.reduce((sum, text) => sum + text.split(site, mostOfSite + 2).length - 1, 0) > mostOfSite;
+  };
   // People write them without their beginning.
   return links.filter((link) => {
     const wanted = link.replace(/^https:\/\/|\/$/g, '');
-    return !given.some((text) => text.includes(wanted));
+    const isIn = (text: string): boolean => holds(text, wanted);
+    return !written.some(isIn) && !(brought.some(isIn) && !isFlooded(link));
   });
+}
+
+/** From its beginning: “dropbox.com” has the name of another site in it. */
+function holds(text: string, link: string): boolean {
+  for (let at = text.indexOf(link); at >= 0; at = text.indexOf(link, at + 1))
+    if (!/[\p{L}\p{N}.@_-]$/u.test(text.slice(Math.max(0, at - 2), at))) return true;
+  return false;
 }
 
 /** Also those in the JSON that a tool answers: there a link can be written in many ways. */

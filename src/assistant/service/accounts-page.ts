@@ -10,6 +10,7 @@ import { Refusal } from '../../service/refusal.ts';
 import { type Reply, redirect } from '../../service/reply.ts';
 import { readForm } from '../../service/request.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
+import { counted } from '../../text/counted.ts';
 import { clientOf, enteredClient, forgetClient, isSetUp, keepClient, returnAddress, tryClient } from './clients.ts';
 import type { Links } from './links.ts';
 import { type Site, siteNames, sites } from './sites.ts';
@@ -31,6 +32,9 @@ const about = {
   },
 } as const satisfies Record<Site, object>;
 
+/** What a refusal is about that the owner may overrule: an emptied field is easily saved by mistake. */
+const removal = 'removal';
+
 /** What was entered, and what is wrong with it. */
 export type Entered = { site: Site; client: string; refusal: Refusal };
 
@@ -49,6 +53,7 @@ export function accountCards(
       </summary>
       <form method="post" action="/assistant/clients" class="model">
         <input type="hidden" name="site" value="${site}" />
+        ${refusal?.about === removal && html`<input type="hidden" name="confirmed" value="yes" />`}
         <p class="hint">${help}</p>
         <div>
           <span>Redirect URI, to enter at ${maker}</span>
@@ -111,7 +116,7 @@ export function accountPages(service: Service, links: Links, page: (entered: Ent
 
   return [
     on(post('/assistant/clients')<{ answer: Bytes }>(), workspaceOwnerOnPage, async (request) => {
-      const { site, client = '', secret = '' } = await readForm(request);
+      const { site, client = '', secret = '', confirmed } = await readForm(request);
       if (!isOneOf(site, siteNames)) throw new Refusal(400, 'There is no such site.');
       const id = client.trim();
       try {
@@ -119,6 +124,13 @@ export function accountPages(service: Service, links: Links, page: (entered: Ent
         // What the old one has linked can be revoked by it alone.
         const leaveOld = async () => known && known.client !== id && links.unlinkAll(site);
         if (!id) {
+          const linked = links.count(site);
+          if (linked && confirmed !== 'yes')
+            throw new Refusal(
+              409,
+              `This takes ${sites[site].name} from the assistants of ${counted(linked, 'member')}. Press the button again to remove the client.`,
+              { about: removal },
+            );
           await leaveOld();
           forgetClient(service, site);
           return redirect('/assistant');

@@ -240,6 +240,10 @@ export function createLinks(service: Service) {
       };
     },
 
+    /** How many members have linked an account there. */
+    count: (site: Site): number =>
+      store.get<{ n: number }>('SELECT count(*) AS n FROM assistant_links WHERE site = ?', site)!.n,
+
     /** What was linked by another client opens nothing any more. */
     async unlinkAll(site: Site): Promise<void> {
       const all = store.all<Link>('SELECT * FROM assistant_links WHERE site = ?', site);

@@ -97,6 +97,15 @@ test('a slip in the client takes nobody’s account away: what works stays until
   expect(slip.text).toContain('Google doesn’t know this client');
   expect(await ask(mara, routes.mail, {})).toMatchObject({ linked: true, configured: true });
   await ask(mara, routes.searchMail, { body: { query: '' } });
+
+  // So is a field that was emptied by mistake.
+  const empty = { site: 'google', client: '', secret: '' };
+  const question = await visit(mara, '/assistant/clients', empty);
+  expect(question.text).toContain('from the assistants of 1 member.');
+  expect(await ask(mara, routes.mail, {})).toMatchObject({ linked: true, configured: true });
+  const [, confirmed] = /name="confirmed" value="(\w+)"/.exec(question.text)!;
+  await visit(mara, '/assistant/clients', { ...empty, confirmed: confirmed! });
+  expect(await ask(mara, routes.mail, {})).toMatchObject({ linked: false, configured: false });
 });
 
 test('a mailbox that two members share stays open to the other', async () => {

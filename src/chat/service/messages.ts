@@ -4,7 +4,7 @@ import { eventRoutes } from '../../cloud/routes.ts';
 import { notify, tellNotified } from '../../cloud/service/notify.ts';
 import { demandShare } from '../../cloud/service/uploads.ts';
 import { isList, isText } from '../../model/reading.ts';
-import { Pace } from '../../service/pace.ts';
+import { Pace, writing } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
 import { accountPlace } from '../../service/streams.ts';
@@ -29,8 +29,7 @@ export const messages: Subject = {
     const { store, streams, now } = service;
     /** A list of notifications has an end: what matters in it mustn't be pushed out by hundreds of mentions. */
     const pace = new Pace();
-    /** Nobody writes faster, and what everybody keeps has an end. */
-    const writing = new Pace({ atOnce: 200, every: 1000, aDay: 10_000 });
+    const words = new Pace(writing);
 
     /** Those who don't look at the place hear of it as well: conversations count what is unread. */
     function tell(place: Place, news: { messageId?: string; senderId?: string; createdAt?: number } = {}): void {
@@ -70,7 +69,7 @@ export const messages: Subject = {
         const createdAt = now();
         // What comes again, since its answer was lost, takes no room.
         if (!findMessage(store, place.key, message.id)) {
-          writing.take(account.id, createdAt);
+          words.take(account.id, createdAt);
           demandShare(service, account.id, Buffer.byteLength(message.text), writtenBy(store, account.id));
         }
         const isNew = await store.writeAside(() => {
@@ -109,7 +108,7 @@ export const messages: Subject = {
         const message = own(place, path.message, account.id);
         if (message.deleted) throw new Refusal(409, 'This message has been deleted.');
         if (message.text === text) return {};
-        writing.take(account.id, now());
+        words.take(account.id, now());
         if (!text.trim() && message.gif === null && !hasFiles(store, place.key, message.id))
           throw new Refusal(400, 'Write something, or delete the message.');
         store.run(

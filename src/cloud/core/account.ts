@@ -124,7 +124,8 @@ export function setupCloudAccount(options: AccountOptions) {
   async function connect(isInteractive = false): Promise<void> {
     if (isInteractive && isTestUser()) throw new Error('Test users cannot sign in. Use Return to my account.');
     const { secrets } = host;
-    if (!(await (isInteractive ? secrets.unlock(mayStartAnew) : secrets.available()))) throw new Error(noStorage());
+    if (!(await (isInteractive ? secrets.unlock({ triesAgain, mayStartAnew }) : secrets.available())))
+      throw new Error(noStorage());
     let token = await session.token();
     if (!token) {
       if (!isInteractive) return;
@@ -135,6 +136,17 @@ export function setupCloudAccount(options: AccountOptions) {
     }
     await enter(token);
     if (isInteractive) await home.current()?.show();
+  }
+
+  async function triesAgain(): Promise<boolean> {
+    const { response } = await showDialog(home.current(), {
+      title: 'Key store can’t be reached',
+      message: 'Quillfen’s key is kept in your computer’s key store, which doesn’t answer.',
+      detail:
+        'Start the key store, or log out of your computer and in again. Until then, Quillfen works without an account.',
+      ...{ buttons: ['Try again', 'Cancel'], defaultId: 0, cancelId: 1 },
+    });
+    return response === 0;
   }
 
   async function mayStartAnew(): Promise<boolean> {

@@ -19,7 +19,9 @@ export async function roomOfBoards({ store, files }: Service, account: string): 
     `SELECT b.id, a.name AS owner, deleted_at, archive,
             CASE WHEN visibility = 'team' OR owner = @account
                    OR EXISTS (SELECT 1 FROM board_members WHERE board = b.id AND account = @account) THEN b.name END AS name,
-            (SELECT total(size) FROM board_media WHERE board = b.id AND file IS NOT NULL) AS bytes
+            (SELECT total(size) FROM board_media WHERE board = b.id AND file IS NOT NULL) +
+              (SELECT total(octet_length(scene)) FROM live_scenes WHERE board = b.id) +
+              (SELECT total(octet_length(changes)) FROM live_lists WHERE board = b.id) AS bytes
      FROM boards b JOIN accounts a ON a.id = owner WHERE erased_at IS NULL`,
     { account },
   );

@@ -4,12 +4,12 @@
 
 import { getHeapStatistics } from 'node:v8';
 import { type Accepted, accepted, carriedOutAgain } from '../../model/accepted.ts';
-import { type Change, compare, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
+import { type Change, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
-import { collections, type Scene } from '../../model/scene.ts';
+import type { Scene } from '../../model/scene.ts';
+import { growth, isTooLarge } from '../../service/full-boards.ts';
 import { Recent } from '../../service/recent.ts';
 import { Refusal } from '../../service/refusal.ts';
-import { largestBody } from '../../service/request.ts';
 import { type Migrations, risen, type Store } from '../../service/store.ts';
 import { boardPlace } from '../../service/streams.ts';
 import type { Service } from '../../service/subject.ts';
@@ -42,8 +42,6 @@ const longestKnown = 180 * 24 * 60 * 60 * 1000;
 const leastRewritten = 256 * 1024;
 /** In bytes: the service also needs room for what it does with them. */
 const mostInMemory = 0.4 * getHeapStatistics().heap_size_limit;
-/** Signs of JSON. A board as large as this is still read, changed and written at one go. */
-const mostBoard = Math.max(largestBody, getHeapStatistics().heap_size_limit / 32);
 /** Signs of all lists that are kept for those who are behind. */
 const mostKept = 64 * 1024 * 1024;
 /** A board takes about so many for each sign of its JSON. */
@@ -193,7 +191,7 @@ class LiveStore {
       return () => reject(error);
     }
     const size = held.size + growth(held.board, next.board);
-    if (size > mostBoard && size > held.size) return () => reject(new Refusal(413, boardIsFull));
+    if (isTooLarge(size, held.size)) return () => reject(new Refusal(413, boardIsFull));
     const text = JSON.stringify(next.changes);
     this.#add(id, { ...held, board: next.board, since: held.since + text.length, size }, [list, text, null], note);
     const { revision } = this.find(id)!;
@@ -293,17 +291,4 @@ function sizeInMemory({ written, since, posters }: Held): number {
   let size = bytesPerSign * (written + since);
   for (const poster of posters.values()) size += poster.length;
   return size;
-}
-
-/** By how many signs the board's JSON has grown. */
-function growth(before: Shared, after: Shared): number {
-  const sizeOf = (record: unknown) => (record ? JSON.stringify(record).length : 0);
-  let signs = 0;
-  for (const collection of collections) {
-    if (before[collection] === after[collection]) continue;
-    const { changed, removed } = compare(before[collection], after[collection]);
-    for (const [was, is] of changed) signs += sizeOf(is) - sizeOf(was);
-    for (const record of removed) signs -= sizeOf(record);
-  }
-  return signs;
 }

@@ -25,6 +25,13 @@ import { Collaboration } from './collaboration.ts';
 import { address, readInvitation, writeInvitation } from './invitation.ts';
 import { inMessages } from './messages.ts';
 
+/** In signs of JSON, what a board may have. */
+const room = vi.hoisted(() => ({ signs: Number.POSITIVE_INFINITY }));
+vi.mock('../../service/full-boards.ts', async (load) => ({
+  ...(await load<typeof import('../../service/full-boards.ts')>()),
+  isTooLarge: (size: number, before: number) => size > room.signs && size > before,
+}));
+
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-hosting-'));
 const host = await start({ directory: join(folder, 'collaboration-host'), port: 0 });
 const server = `http://127.0.0.1:${host.port}`;
@@ -117,6 +124,27 @@ test('people who work at once all end with the board that the host has', async (
   for (const person of all) await expect.poll(() => plain(person.now)).toEqual(kept());
   expect(mara.now.items.length + mara.now.annotations.length).toBeGreaterThan(5);
   expect(all.flatMap((person) => person.of('error'))).toEqual([]);
+});
+
+test('a full board takes back what a guest adds, tells him so, and goes on; what its owner has on it stays', async () => {
+  const [mara, ilse] = await pair();
+  room.signs = 5000;
+  const add = (who: Person, id: string, text = id): void => {
+    const scene = JSON.parse(JSON.stringify(who.now)) as Scene;
+    scene.items.push(item(id, { type: 'note', text }));
+    who.show(shared(normalizeLayers(scene), who.now));
+  };
+  const shown = (who: Person) => who.now.items.map(({ id }) => id);
+  const refused = (who: Person) => who.events.flatMap((event) => ('refusal' in event && event.refusal) || []);
+  add(ilse, 'long', 'a'.repeat(6000));
+  await expect.poll(() => refused(ilse)).toEqual(['This board is full. Your last change has been taken back.']);
+  expect([shown(ilse), ilse.live.pending]).toEqual([[], []]);
+  add(ilse, 'short');
+  await expect.poll(() => shown(mara)).toEqual(['short']);
+  add(mara, 'own', 'a'.repeat(6000));
+  await expect.poll(() => shown(ilse)).toEqual(['short', 'own']);
+  room.signs = Number.POSITIVE_INFINITY;
+  expect([...refused(mara), ...ilse.of('error')]).toEqual([]);
 });
 
 test('media go to the host before what shows them, and come from there once', async () => {

@@ -51,6 +51,8 @@ type Data<Action extends keyof HostingActions> = Parameters<HostingActions[Actio
 
 /** In milliseconds. The host sends a ping every 30 s; without one the network is gone, even if nobody says so. */
 const longestSilence = 45_000;
+/** In bytes. The first message of a host is the whole board. */
+const largestBoard = 2 ** 29;
 /** In milliseconds, before each try to find a line again that has broken. */
 const pauses = [0, 500, 2000, 5000, 10_000];
 
@@ -266,6 +268,7 @@ export class Collaboration {
     const socket = new WebSocket(live, {
       headers: { Authorization: `Bearer ${token}` },
       handshakeTimeout: longestSilence,
+      maxPayload: largestBoard,
       ...(tunnel && { createConnection: () => tunnel.setTimeout(longestSilence) }),
     });
     const isCurrent = (): boolean => this.#socket === socket;
@@ -351,8 +354,9 @@ export class Collaboration {
 
   async #hear(message: Exclude<HostMessage, { type: 'snapshot' }>): Promise<HostingEvent | undefined> {
     if (message.type !== 'edit') return message;
-    this.#unheard.delete(message.id);
-    return { type: 'snapshot', ackIds: [message.id], ...(await this.#follow(message.revision, message.changes)) };
+    const { id, revision, changes, refusal } = message;
+    this.#unheard.delete(id);
+    return { type: 'snapshot', ackIds: [id], refusal, ...(await this.#follow(revision, changes)) };
   }
 
   /** What an edit has made of the board. The host came to the same, so it is only asked for what is missing here. */

@@ -217,6 +217,7 @@ function acceptLiveSnapshot(news: HostingEvent & { type: 'snapshot' }): void {
   }
   if (news.assets.length) updateMedia(news.assets);
   live.edits.join();
+  if (news.refusal) toast(news.refusal, true);
 }
 
 function setOffline(reason: string): void {

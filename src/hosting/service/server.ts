@@ -223,6 +223,10 @@ export async function start({ directory, port = usualPort }: { directory: string
         return;
       }
       const edit = store.edit(member, changes);
+      if (edit.refusal) {
+        send(connection, { type, id, actor: member.id, ...edit });
+        return;
+      }
       done.set(known, { revision: edit.revision, until: Date.now() + memory }, Date.now());
       tell(board, { type, id, actor: member.id, ...edit });
     }

@@ -14,12 +14,14 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import type { Access } from '../../boards/board-files.ts';
+import { boardIsFull } from '../../cloud/routes.ts';
 import { accepted, carriedOutAgain } from '../../model/accepted.ts';
 import { type Change, compare, type Identified, type Shared, shared } from '../../model/changes.ts';
 import { isList, isOneOf, isText } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
 import { startOf } from '../../model/start-of.ts';
 import { copyNews } from '../../service/copies.ts';
+import { growth, isTooLarge } from '../../service/full-boards.ts';
 import { Recent } from '../../service/recent.ts';
 import { Store as Database } from '../../service/store.ts';
 import {
@@ -63,13 +65,17 @@ const leastRewritten = 256 * 1024;
 const mostInMemory = 2 ** 27;
 
 type MediumRow = HostedMedium & { board: string; hash: string; created: number };
-/** `written` and `since` are the sizes of the stored scene and of the lists since then, as JSON. */
+/** `written` and `since` are the sizes of the stored scene and of the lists since then, as JSON; `size` is today's. */
 type Held = {
   readonly revision: number;
   readonly scene: Shared;
   readonly written: number;
   readonly since: number;
+  readonly size: number;
 };
+
+/** What everybody is to hear of an edit. The sender alone hears of one that the board has no room for. */
+type Edited = { revision: number; changes: readonly Change[]; refusal?: string };
 
 export const token = (): string => randomBytes(32).toString('base64url');
 export const hash = (value: string | Uint8Array): string => createHash('sha256').update(value).digest('hex');
@@ -157,7 +163,7 @@ export class Store {
    * What others have changed meanwhile is respected, and a valid board stays valid whatever is sent. Answers what to tell
    * everybody.
    */
-  edit({ id: actor, board: id, role }: Member, changes: unknown): { revision: number; changes: readonly Change[] } {
+  edit({ id: actor, board: id, role }: Member, changes: unknown): Edited {
     requireEditor(role);
     const before = this.#read(id);
     const sent = changes as readonly Change[];
@@ -166,8 +172,12 @@ export class Store {
     const isThere = ({ type, assetId }: Identified): boolean => type === 'note' || !!this.#medium(id, String(assetId));
     if (!compare(before.scene.items, scene.items).changed.every(([, item]) => isThere(item)))
       throw new Error('Upload this reference before adding it to the board.');
+    const size = before.size + growth(before.scene, scene);
+    // The owner brings a board of his own, from which nothing may go.
+    if (role !== 'owner' && isTooLarge(size, before.size))
+      return { revision: before.revision, changes: [], refusal: boardIsFull };
     const edit = JSON.stringify(effect.changes);
-    const next = { ...before, scene, revision: before.revision + 1, since: before.since + edit.length };
+    const next = { ...before, scene, revision: before.revision + 1, since: before.since + edit.length, size };
     const isHeavy = next.since > Math.max(next.written, leastRewritten);
     const written = this.#database.write(() => {
       const row = [id, next.revision, actor, this.#now(), edit];
@@ -295,7 +305,7 @@ export class Store {
   #write(id: string, held: Held): Held {
     const text = JSON.stringify(held.scene);
     this.#database.run('UPDATE boards SET scene = ?, revision = ? WHERE id = ?', ...[text, held.revision, id]);
-    return { ...held, written: text.length, since: 0 };
+    return { ...held, written: text.length, since: 0, size: text.length };
   }
 
   /** The oldest edits go, but for those that the stored board lacks. */
@@ -323,11 +333,14 @@ export class Store {
       ...[id, stored.revision],
     );
     const lists = later.map(({ changes }) => changes);
+    const written = shared(JSON.parse(stored.scene) as Scene);
+    const scene = carriedOutAgain(written, lists);
     const held = {
       revision: later.at(-1)?.revision ?? stored.revision,
-      scene: carriedOutAgain(shared(JSON.parse(stored.scene) as Scene), lists),
+      scene,
       written: stored.scene.length,
       since: lists.reduce((sum, { length }) => sum + length, 0),
+      size: stored.scene.length + growth(written, scene),
     };
     this.#held.set(id, held);
     return held;

@@ -31,7 +31,11 @@ export const anySize = { sequentialRead: true, limitInputPixels: 2 ** 30 } as co
 type Known = Pick<Metadata, 'width' | 'height'> & Partial<Metadata>;
 
 /** Does the work on a picture's pixels when there is memory for it: for most at once, or in a lane of the caller's. */
-export function inTurn<T>(picture: Known, work: () => Promise<T>, usual: typeof alone = (work) => work()): Promise<T> {
+export function inTurn<T>(
+  picture: Known,
+  work: () => Promise<T>,
+  usual: (work: () => Promise<T>) => Promise<T> = (work) => work(),
+): Promise<T> {
   const memory = memoryOf(picture);
   if (memory > most) return Promise.reject(new Error('This picture is too large.'));
   return (memory > heavy ? alone : usual)(work);

@@ -44,7 +44,7 @@ test('a drawing that moves stands still only if its pictures take too long', asy
   for (const [name, perPicture] of Object.entries({ spinner: 1, mandala: 40 })) {
     const path = join(folder, `${name}.svg`);
     writeFileSync(path, `<svg><g><animateTransform/></g><!--${name}--></svg>`);
-    const draw = async (_: Uint8Array, _type: string, _effort: number, times = 1) => ({
+    const draw = async (_: Uint8Array, _type: string, _effort: unknown, times = 1) => ({
       ...{ w: 90, h: 60, effort: 100 + perPicture * times },
     });
     sights.push(await safeDrawings(join(folder, 'moving'), { try: draw, still: async () => undefined })(path));

@@ -27,7 +27,7 @@ export type Reading = {
 export type ReadUnseen = (path: string, reading: Reading) => Promise<unknown>;
 
 /** Hours of film need no more. */
-const usual: Costs = { memory: 2 ** 31, effort: Number.POSITIVE_INFINITY };
+const usual: Costs = { memory: 2 ** 31, effort: () => Number.POSITIVE_INFINITY };
 
 export function unseenReader(host: Pick<Host, 'serve' | 'openUnseen'>): ReadUnseen {
   const files = new Map<string, string>();

@@ -4,6 +4,7 @@ import { mayOpen } from '../../cloud/service/board-access.ts';
 import { editor, viewer } from '../../cloud/service/guards.ts';
 import { notify, tellNotified } from '../../cloud/service/notify.ts';
 import { isOneOf, isText } from '../../model/reading.ts';
+import { Pace, writing } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { dateOnly } from '../../tables/values/dates.ts';
@@ -24,7 +25,8 @@ export const tasks: Subject = {
   ],
 
   handlers(service) {
-    const { store } = service;
+    const { store, now } = service;
+    const pace = new Pace(writing);
     return [
       on(taskRoutes.tasks, viewer, ({ board }) => ({
         tasks: store
@@ -40,6 +42,7 @@ export const tasks: Subject = {
       on(taskRoutes.save, editor, async ({ account, board, body }) => {
         const task = readTask(await body());
         const { id, assigneeId, kind } = task;
+        pace.take(account.id, now());
         store.write(() => {
           if (!mayOpen(store, board.id, assigneeId)) throw new Refusal(400, 'This person can’t open the board.');
           const isKnown = store.get('SELECT 1 FROM tasks WHERE board = ? AND id = ?', board.id, id);

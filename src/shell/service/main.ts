@@ -7,6 +7,7 @@ import { parseArgs } from 'node:util';
 import { ownersLink } from '../../cloud/service/invitations.ts';
 import { isServiceAddress } from '../../cloud/team-link.ts';
 import { proxiesIn, proxyFor, wayOut } from '../../service/proxies.ts';
+import { isDiskFull } from '../../service/refusal.ts';
 import { endGuest, type Introduction, proof, readSettings, usualFolder } from '../../service/settings.ts';
 import { Store } from '../../service/store.ts';
 import { startService } from './start.ts';
@@ -41,17 +42,32 @@ try {
     },
   });
   if (values.help) console.log(usage);
-  else if (values['new-password']) console.log(linkForOwner(resolve(values.folder ?? usualFolder())));
-  else await run(values);
+  else {
+    const folder = resolve(values.folder ?? usualFolder());
+    const work = values['new-password']
+      ? async () => console.log(await linkForOwner(folder))
+      : () => run(folder, values);
+    await work().catch((cause) => {
+      if (!refuses(folder, cause)) throw cause;
+      const way = 'Run it as the user who owns that, or name another one with --folder.';
+      throw new Error(`The online service can’t write to its folder ${folder}. ${way}`, { cause });
+    });
+  }
 } catch (error) {
   console.error((error as Error).message);
   process.exitCode = 1;
 }
 
-async function run(values: { folder?: string; port?: string; address?: string; 'rest-after'?: string }): Promise<void> {
+/** It belongs to somebody else, or would lie in the home of a user who has none. */
+function refuses(folder: string, error: unknown): boolean {
+  const { code = '', path } = Object(error) as NodeJS.ErrnoException;
+  if (/^SQLITE_(CANTOPEN|READONLY)/.test(code)) return true;
+  return !isDiskFull(error) && !!path && (path.startsWith(folder) || folder.startsWith(path));
+}
+
+async function run(folder: string, values: { port?: string; address?: string; 'rest-after'?: string }): Promise<void> {
   if (values.address && !isServiceAddress(values.address))
     throw new Error('No application goes to this address. Name one that begins with https://.');
-  const folder = resolve(values.folder ?? usualFolder());
   const restAfter = values['rest-after'] ? Number(values['rest-after']) * 60_000 : undefined;
   const start = () =>
     startService({
@@ -63,10 +79,7 @@ async function run(values: { folder?: string; port?: string; address?: string; '
       restAfter,
       built: statSync(import.meta.filename).mtimeMs,
     });
-  const running = await start().catch(async (error) => {
-    if (error.code !== 'IN_USE' || restAfter || !(await sendGuestAway(folder))) throw error;
-    return start();
-  });
+  const running = await (restAfter ? start() : beforeGuest(folder, start));
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void running.stop());
   // A model may still be at work for somebody who has gone.
   void running.ended.then(() => process.exit());
@@ -77,10 +90,14 @@ async function run(values: { folder?: string; port?: string; address?: string; '
   );
 }
 
-function linkForOwner(folder: string): string {
+async function linkForOwner(folder: string): Promise<string> {
   const settings = readSettings(folder);
   if (!settings) throw new Error(`No service has worked on the folder ${folder} yet.`);
-  const store = new Store(join(folder, 'service.sqlite'));
+  const store = await beforeGuest(folder, async () => new Store(join(folder, 'service.sqlite'))).catch((cause) => {
+    throw cause.code === 'IN_USE'
+      ? new Error('The service is running. Stop it, and ask for the link again.', { cause })
+      : cause;
+  });
   try {
     if (store.isOlder(subjects)) throw new Error('Start the service once after its update, and stop it again.');
     const origin = settings.address ?? `http://127.0.0.1:${settings.port}`;
@@ -92,6 +109,13 @@ function linkForOwner(folder: string): string {
 }
 
 /** Whoever runs the service for a team goes before the application on the same computer, which has its own. */
+async function beforeGuest<Done>(folder: string, work: () => Promise<Done>): Promise<Done> {
+  return work().catch(async (error) => {
+    if (error.code !== 'IN_USE' || !(await sendGuestAway(folder))) throw error;
+    return work();
+  });
+}
+
 async function sendGuestAway(folder: string): Promise<boolean> {
   const settings = readSettings(folder);
   if (!settings) return false;

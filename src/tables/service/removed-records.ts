@@ -7,6 +7,10 @@ import type { Row } from '../table.ts';
 
 /** In milliseconds. */
 const longestKept = 90 * 24 * 60 * 60 * 1000;
+/** In bytes, of one board. A table may be filled and emptied as often as somebody likes. */
+const mostKept = 64 * 1024 * 1024;
+/** What removes less than this waits for the next one to make room. */
+const isMuch = 64 * 1024;
 
 export const removedRecordTables = `
   CREATE TABLE removed_records (
@@ -37,9 +41,19 @@ export function keepRemoved(
     'DELETE FROM removed_records WHERE board = ? AND project_table = ? AND removed_at < ?',
     ...[board, table, now() - longestKept],
   );
-  for (const row of removed)
+  let size = 0;
+  for (const row of removed) {
+    const content = JSON.stringify(row);
+    size += content.length;
+    store.run('INSERT OR REPLACE INTO removed_records VALUES (?, ?, ?, ?, ?)', board, table, row.id, now(), content);
+  }
+  if (size > isMuch)
     store.run(
-      'INSERT OR REPLACE INTO removed_records VALUES (?, ?, ?, ?, ?)',
-      ...[board, table, row.id, now(), JSON.stringify(row)],
+      `DELETE FROM removed_records WHERE board = @board AND removed_at <=
+         (SELECT max(removed_at) FROM
+           (SELECT removed_at, sum(octet_length(content)) OVER (ORDER BY removed_at DESC) AS size
+            FROM removed_records WHERE board = @board)
+          WHERE size > @mostKept)`,
+      { board, mostKept },
     );
 }
