@@ -63,9 +63,7 @@ try {
   report('Written after a look around', await costOf(look), 5, ' MB');
   const first = await costOf(edit(20));
   report('Written after the first edit, which makes the recovery copy', first, megabytes * 1.05, ' MB');
-  // From then on each takes the place of the one before last.
-  const second = await costOf(edit(-20));
-  report('Written after the second edit, which makes another', second, megabytes * 1.05, ' MB');
+  report('Written after the second edit', await costOf(edit(-20)), 5, ' MB');
   report('Written after another look around', await costOf(look), 5, ' MB');
   let minute = 0;
   for (let round = 0; round < 20; round++) minute += await costOf(edit(round % 2 ? -20 : 20));

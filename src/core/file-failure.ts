@@ -26,6 +26,9 @@ export function fileFailure(error: unknown, doing: string): Error {
   return Object.assign(new Error(`Could not ${doing}. ${reasons[code] ?? ''}`.trim(), { cause: error }), { code });
 }
 
+export const isFull = (error: unknown): boolean =>
+  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException | undefined)?.code ?? '');
+
 /** What the user reads of any failure. What the system says of a file names its path, and helps nobody. */
 export function spoken(error: unknown, doing = 'do this'): string {
   if (isOffline(error)) return 'The connection failed. Check it and try again.';

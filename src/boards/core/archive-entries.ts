@@ -5,6 +5,7 @@ import { fstatSync, readSync } from 'node:fs';
 import { pipeline } from 'node:stream';
 import { crc32, createInflateRaw, inflateRawSync } from 'node:zlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
+import { wholeArchive } from './archive-file.ts';
 import { readBytes } from './copy-bytes.ts';
 
 export type ArchiveEntry = {
@@ -25,10 +26,10 @@ const mostUnpacked = 4 * 1024 * 1024;
 const damaged = (cause?: unknown) => new Error('Scene media is damaged.', { cause });
 
 /** The entries in the directory's order, at most `limit` of them. Answers none for an archive that has more. */
-export async function listEntries(file: number, size: number, limit: number): Promise<ArchiveEntry[] | undefined> {
+export async function listEntries(file: number, limit: number): Promise<ArchiveEntry[] | undefined> {
   // Names stay bytes: the library would refuse unsafe ones in words of its own.
   const options = { autoClose: false, decodeStrings: false, validateEntrySizes: false };
-  const archive = await fromRandomAccessReaderPromise(new ReadAhead(file), size, options);
+  const archive = await fromRandomAccessReaderPromise(new ReadAhead(file), wholeArchive(file).size, options);
   if (archive.entryCount > limit) return undefined;
   const entries: ArchiveEntry[] = [];
   for await (const entry of archive.eachEntry()) entries.push(readDirectoryEntry(entry));
@@ -92,7 +93,8 @@ function requireReadable(entry: ArchiveEntry, bound: number): void {
   if (entry.method === 0 && entry.packed > bound) throw new Error('This scene is too large to open safely.');
 }
 
-function startOf(file: number, entry: ArchiveEntry): number {
+/** Where its own bytes begin. */
+export function startOf(file: number, entry: Pick<ArchiveEntry, 'at'>): number {
   const header = Buffer.alloc(30);
   if (readSync(file, header, 0, 30, entry.at) < 30 || header.readUInt32LE(0) !== 0x04034b50) throw damaged();
   return entry.at + 30 + header.readUInt16LE(26) + header.readUInt16LE(28);

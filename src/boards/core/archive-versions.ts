@@ -1,10 +1,10 @@
 // A board may carry a gigabyte of media and is saved every few seconds, so a save builds on what earlier ones
 // wrote and adds only the media that are new. There are two ways:
-//   - In the profile nobody else works with the files. There the version before last is kept as a spare; it
-//     gets a new end and takes its place again, and no medium is copied at all.
-//   - Elsewhere another program may still be reading the version before last. There the file system copies the
-//     last version, and the copy gets the new end. Where it can't share the bytes, that takes its time, and who
-//     saves says how much may be copied for it.
+//   - With the recovery copy and boards of the library nobody else works. There the next version is written into the
+//     last one's file, beside all that this one needs: whenever the application dies, one of the two is whole.
+//   - Elsewhere another program may be reading the last version, or get it from the user. There the file system copies
+//     that, and the copy gets the new end. Where it can't share the bytes, that takes its time, and who saves says how
+//     much may be copied for it.
 
 import {
   chmodSync,
@@ -14,26 +14,31 @@ import {
   existsSync,
   fstatSync,
   fsyncSync,
+  ftruncateSync,
   linkSync,
   openSync,
   renameSync,
   rmSync,
   statSync,
 } from 'node:fs';
-import { dirname, join, sep } from 'node:path';
+import { dirname } from 'node:path';
 import { isOn } from '../../core/drives.ts';
+import { isFull } from '../../core/file-failure.ts';
 import { type FileVersion, fileStatus, keyOf, versionOf } from '../../core/file-version.ts';
 import type { HeldFile } from '../../media/core/held-files.ts';
-import type { ArchiveEntry } from './archive-entries.ts';
+import { ARCHIVE_LIMITS } from '../archive.ts';
+import { type ArchiveEntry, startOf } from './archive-entries.ts';
 import {
   contentOf,
-  endOf,
   finishArchive,
   mediumName,
   nameMedium,
   type StoredMedium,
   storeMedium,
+  wholeArchive,
 } from './archive-file.ts';
+import { isDense, type Layout, layOut, partOf } from './archive-layout.ts';
+import { fateOf, type KnownFile, knownFile } from './known-file.ts';
 import type { PackedText } from './packed-text.ts';
 
 /**
@@ -44,7 +49,8 @@ export type Medium = { name: string; path: string; version: string; size: number
 
 /** With the file that it came from; without a version if that changed while it was read. */
 export type SavedMedium = StoredMedium & { path: string; version: string };
-export type SavedArchive = { path: string; version: string; media: SavedMedium[] };
+/** `scene` is where its scene begins. */
+export type SavedArchive = KnownFile & { path: string; media: SavedMedium[]; scene: number };
 
 /**
  * What earlier saves left, and archives that were opened, the newest last. It goes to each save's worker and comes
@@ -52,7 +58,8 @@ export type SavedArchive = { path: string; version: string; media: SavedMedium[]
  * they don't answer, and are left alone.
  */
 export type EarlierSaves = {
-  profile?: string;
+  /** Files that nobody else works with, and folders of such. */
+  ours?: readonly string[];
   archives: SavedArchive[];
   held?: ReadonlyMap<string, HeldFile>;
   lost?: string[];
@@ -64,29 +71,37 @@ export type EarlierSaves = {
  */
 export function openedArchive(
   path: string,
+  file: number,
   entries: ArchiveEntry[],
   unpacked: ReadonlyMap<string, string>,
 ): SavedArchive | undefined {
-  const status = fileStatus(path);
   const media: SavedMedium[] = [];
-  let end = 0;
   for (const { name, at, size, packed, crc, method } of entries) {
+    const known = name === 'scene.json' && media.length === unpacked.size && knownFile(path);
+    if (known) return { path, ...known, media, scene: at };
     const original = unpacked.get(name) ?? '';
-    if (at !== end) return undefined;
-    if (name === 'scene.json') break;
     const version = fileStatus(original);
     if (!version || method !== 0 || packed !== size || name.length !== mediumName(original).length) return undefined;
-    media.push({ name, at, size, crc, path: original, version: versionOf(version) });
-    end = endOf(media.at(-1));
+    const medium = { name, at, size, crc, path: original, version: versionOf(version) };
+    if (startOf(file, medium) !== contentOf(medium)) return undefined;
+    media.push(medium);
   }
-  return status && media.length === unpacked.size ? { path, version: versionOf(status), media } : undefined;
+  return undefined;
 }
 
-/** Asked only of an archive that is about to be used: its drive may not answer, and others may do as well. */
-function isUnchanged({ path, version }: Pick<SavedArchive, 'path' | 'version'>, { lost }: EarlierSaves): boolean {
+/** Asked only of a file that is about to be used: its drive may not answer, and others may do as well. */
+function isSame({ path, version }: FileVersion, { lost }: EarlierSaves): boolean {
   const status = isOn(lost, path) ? undefined : fileStatus(path);
   return !!status && versionOf(status) === version;
 }
+
+const isOurs = (path: string, { ours = [] }: EarlierSaves): boolean =>
+  ours.includes(path) || ours.includes(dirname(path));
+
+/** In ours, a save that was cut off has changed nothing that counts. */
+const isUnchanged = (archive: SavedArchive, earlier: EarlierSaves): boolean =>
+  isSame(archive, earlier) ||
+  (isOurs(archive.path, earlier) && !isOn(earlier.lost, archive.path) && !fateOf(archive.path, archive));
 
 /** A medium whose original has gone: users delete files that they have put on a board, and write over them. */
 export function stillThere(original: FileVersion, earlier: EarlierSaves): Omit<Medium, 'name'> | undefined {
@@ -113,9 +128,71 @@ export const withMoved = (archives: SavedArchive[], key: string, now: FileVersio
     ),
   }));
 
+/** Where its media and its scene lie. */
+type Version = Pick<SavedArchive, 'media' | 'scene'>;
+
 /**
- * Writes the board's next version under a temporary name, and answers its media. Answers nothing, and writes nothing, if
- * all of them would have to be copied and are more than `most` bytes.
+ * Writes the board's next version into the file of the last one, and answers its media. Answers nothing if it takes a new
+ * file.
+ */
+export async function growVersion(
+  destination: string,
+  needed: ReadonlyMap<string, Medium>,
+  scene: PackedText,
+  earlier: EarlierSaves,
+): Promise<SavedMedium[] | undefined> {
+  if (!isOurs(destination, earlier)) return undefined;
+  const isNew = !existsSync(destination);
+  const last = earlier.archives.find((archive) =>
+    isNew ? lend(archive, destination, earlier) : archive.path === destination && isAlone(archive, earlier),
+  );
+  if (!last) return undefined;
+  let version: Version | undefined;
+  const file = openSync(destination, 'r+');
+  try {
+    const { size, directory } = wholeArchive(file);
+    const kept = last.media.filter((medium) => needed.has(keyOf(medium)));
+    const end = { at: Math.min(last.scene, directory), end: size };
+    const layout = layOut(kept, [...last.media.map(partOf), end], missing(kept, needed), scene);
+    if (layout.size > mostRoom(needed)) return undefined;
+    // What a save has left that was cut off.
+    ftruncateSync(file, size);
+    version = await fill(file, kept, layout, needed, scene, earlier).catch((error) => {
+      attempt(() => fstatSync(file).size > size && ftruncateSync(file, size));
+      // A new file lies elsewhere on the disk, but needs more room.
+      if (isFull(error)) throw error;
+      return undefined;
+    });
+  } finally {
+    closeSync(file);
+    if (isNew && !version) rmSync(destination);
+  }
+  if (!version) return undefined;
+  for (const path of new Set([last.path, destination])) remember(path, version, earlier);
+  return version.media;
+}
+
+/** A recovery copy may be a second name of the same file. */
+const isAlone = (archive: SavedArchive, earlier: EarlierSaves): boolean =>
+  isOurs(archive.path, earlier) && isUnchanged(archive, earlier) && statSync(archive.path).nlink === 1;
+
+/**
+ * Gives the recovery copy a second name. So whoever saves a board for the first time needn't wait for a copy of its media;
+ * the next autosave makes one.
+ */
+function lend(archive: SavedArchive, destination: string, earlier: EarlierSaves): boolean {
+  if (earlier.ours?.includes(archive.path) && isAlone(archive, earlier))
+    attempt(() => linkSync(archive.path, destination));
+  return existsSync(destination);
+}
+
+/** What was taken off the board stays in the file until that is twice as large as it has to be. */
+const mostRoom = (needed: ReadonlyMap<string, Medium>): number =>
+  Math.min(ARCHIVE_LIMITS.archive, 2 * bytesOf(needed) + 64 * 1024 * 1024);
+
+/**
+ * Writes the board's next version under a temporary name, to be put in its place by `keepVersion`. Answers nothing, and
+ * writes nothing, if all of its media would have to be copied and are more than `most` bytes.
  */
 export async function writeVersion(
   temporary: string,
@@ -124,25 +201,43 @@ export async function writeVersion(
   scene: PackedText,
   earlier: EarlierSaves,
   most: number,
-): Promise<SavedMedium[] | undefined> {
+): Promise<Version | undefined> {
   const base = reuse(temporary, destination, needed, earlier, most);
   if (!base) return undefined;
   const file = openSync(temporary, base.length ? 'r+' : 'wx');
   try {
-    const media = base.map((medium) => ({ ...medium, name: needed.get(keyOf(medium))!.name }));
-    for (const medium of media) nameMedium(file, medium);
-    const there = new Set(media.map(keyOf));
-    for (const [key, { name, size, path, version, source, at }] of needed) {
-      if (there.has(key)) continue;
-      const stored = await reading(source, (from) => storeMedium(file, media.at(-1), name, { file: from, at }, size));
-      const isStill = source !== path || isUnchanged({ path, version }, earlier);
-      media.push({ ...stored, path, version: isStill ? version : '' });
-    }
-    finishArchive(file, media, scene);
-    return media;
+    const layout = layOut(base, base.map(partOf), missing(base, needed), scene);
+    return await fill(file, base, layout, needed, scene, earlier);
   } finally {
     closeSync(file);
   }
+}
+
+function missing(kept: readonly SavedMedium[], needed: ReadonlyMap<string, Medium>): Medium[] {
+  const there = new Set(kept.map(keyOf));
+  return [...needed].flatMap(([key, medium]) => (there.has(key) ? [] : medium));
+}
+
+/** Writes all that isn't in the file yet. */
+async function fill(
+  file: number,
+  kept: SavedMedium[],
+  { added, at }: Layout<Medium>,
+  needed: ReadonlyMap<string, Medium>,
+  scene: PackedText,
+  earlier: EarlierSaves,
+): Promise<Version> {
+  const media = kept.map((medium) => ({ ...medium, name: needed.get(keyOf(medium))!.name }));
+  for (const medium of media) nameMedium(file, medium);
+  for (const [{ name, size, path, version, source, at: from }, place] of added) {
+    const stored = await reading(source, (original) =>
+      storeMedium(file, place, name, { file: original, at: from }, size),
+    );
+    const isStill = source !== path || isSame({ path, version }, earlier);
+    media.push({ ...stored, path, version: isStill ? version : '' });
+  }
+  finishArchive(file, media, scene, at);
+  return { media, scene: at };
 }
 
 export async function reading<T>(source: string | number, read: (file: number) => Promise<T>): Promise<T> {
@@ -163,40 +258,31 @@ function reuse(
   earlier: EarlierSaves,
   most: number,
 ): SavedMedium[] | undefined {
-  const bases = earlier.archives.filter(({ media }) => media.length && media.every((each) => needed.has(keyOf(each))));
-  const spare = spareFor(destination, earlier);
-  const kept = bases.find((archive) => archive.path === spare && isUnchanged(archive, earlier));
-  // A recovery copy may be a second name of the same file.
-  if (kept && statSync(kept.path).nlink === 1) {
-    // Fails where the user keeps the folder on another drive, by a link.
-    attempt(() => renameSync(kept.path, temporary));
-    if (existsSync(temporary)) return kept.media;
-  }
-  const others = bases.filter((archive) => archive.path !== spare && isUnchanged(archive, earlier)).reverse();
+  // What was taken off the board must not leave our folders with it.
+  const mayBuildOn = ({ media }: SavedArchive): boolean =>
+    media.length > 0 &&
+    media.every((each) => needed.has(keyOf(each))) &&
+    (isOurs(destination, earlier) || isDense(media));
+  const bases = earlier.archives.filter((archive) => mayBuildOn(archive) && isUnchanged(archive, earlier)).reverse();
   const copy = (archive: SavedArchive, mode = 0): SavedMedium[] => {
     copyFileSync(archive.path, temporary, mode);
     // The copy is write-protected if that is.
     chmodSync(temporary, 0o600);
     return archive.media;
   };
-  for (const archive of others) {
+  for (const archive of bases) {
     attempt(() => copy(archive, constants.COPYFILE_FICLONE_FORCE));
     if (existsSync(temporary)) return archive.media;
   }
   if (bytesOf(needed) > most) return undefined;
-  if (spare && ![...needed.values()].some(({ source }) => source === spare)) rmSync(spare, { force: true });
-  return others[0] ? copy(others[0]) : [];
+  return bases[0] ? copy(bases[0]) : [];
 }
 
 export const bytesOf = (media: ReadonlyMap<string, Medium>): number =>
   [...media.values()].reduce((sum, { size }) => sum + size, 0);
 
 /** Puts the finished version in its place. */
-export function keepVersion(temporary: string, destination: string, media: SavedMedium[], earlier: EarlierSaves): void {
-  const spare = spareFor(destination, earlier);
-  const last = earlier.archives.find(({ path, media }) => path === destination && media.length);
-  if (spare) rmSync(spare, { force: true });
-  if (spare && last) attempt(() => linkSync(destination, spare));
+export function keepVersion(temporary: string, destination: string, version: Version, earlier: EarlierSaves): void {
   renameSync(temporary, destination);
   // Makes the renaming last through a power cut. Not every system lets a folder be opened.
   attempt(() => {
@@ -204,15 +290,13 @@ export function keepVersion(temporary: string, destination: string, media: Saved
     attempt(() => fsyncSync(folder));
     closeSync(folder);
   });
-  earlier.archives = earlier.archives.filter(({ path }) => path !== destination && path !== spare);
-  if (spare && last && existsSync(spare)) earlier.archives.unshift({ ...last, path: spare });
-  earlier.archives.push({ path: destination, version: versionOf(statSync(destination)), media });
+  remember(destination, version, earlier);
 }
 
-export const spareFile = (profile: string): string => join(profile, 'spare.pelliton');
-
-function spareFor(destination: string, { profile }: EarlierSaves): string | undefined {
-  return profile && destination.startsWith(profile + sep) ? spareFile(profile) : undefined;
+function remember(path: string, version: Version, earlier: EarlierSaves): void {
+  const known = knownFile(path);
+  earlier.archives = earlier.archives.filter((archive) => archive.path !== path);
+  if (known) earlier.archives.push({ path, ...known, ...version });
 }
 
 /** For what a save does without if it must. */

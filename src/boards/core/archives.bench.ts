@@ -66,10 +66,10 @@ try {
     const board = scene(files);
     const file = join(folder, 'board.pelliton');
     const copy = join(folder, 'copy');
-    const earlier: EarlierSaves = { profile, archives: [] };
     const register = async (path: string) => ({ id: path, name: '', type: 'video' as const, url: '' });
     const recovery = join(profile, 'recovery.pelliton');
-    await saveArchives([recovery, recovery], board, (path) => ({ path }), earlier);
+    const earlier: EarlierSaves = { ours: [recovery], archives: [] };
+    await saveArchives([recovery], board, (path) => ({ path }), earlier);
     const times = await compare({
       copy: async () => {
         execFileSync('cp', ['-r', join(folder, name), copy]);

@@ -3,18 +3,22 @@
 import { closeSync, openSync, readSync } from 'node:fs';
 import { crc32 } from 'node:zlib';
 import { fileStatus, versionOf } from '../../core/file-version.ts';
+import { wholeArchive } from './archive-file.ts';
 
-/** A board's file as it was when it was last read or written here. */
+/**
+ * A board's file as it was when it was last read or written here. What a save that was cut off has left behind the last
+ * version is no part of it.
+ */
 export type KnownFile = {
   version: string;
   size: number;
-  /** A checksum of its last bytes, where an archive has the checksums of all that is in it. */
+  /** A checksum of its directory, which has the checksums of all that is in it, or of the last bytes. */
   end: number;
 };
 
 export function knownFile(path: string): KnownFile | undefined {
   const status = fileStatus(path);
-  return status && { version: versionOf(status), size: status.size, end: checksumOfEnd(path, status.size) };
+  return status && { version: versionOf(status), ...endOf(path) };
 }
 
 /** What others have done to the file since. Copying it back or touching it is no change. */
@@ -22,20 +26,22 @@ export function fateOf(path: string, known: KnownFile | undefined): 'moved or de
   const status = fileStatus(path);
   if (!status) return 'moved or deleted';
   if (versionOf(status) === known?.version) return undefined;
-  return status.size === known?.size && checksumOfEnd(path, status.size) === known.end ? undefined : 'changed';
+  const { size, end } = endOf(path);
+  return size === known?.size && end === known.end ? undefined : 'changed';
 }
 
 /** Equal to nothing when the file can't be read. */
-function checksumOfEnd(path: string, size: number): number {
-  const end = Buffer.alloc(Math.min(size, 64 * 1024));
+function endOf(path: string): Pick<KnownFile, 'size' | 'end'> {
   try {
     const file = openSync(path, 'r');
     try {
-      return crc32(end.subarray(0, readSync(file, end, 0, end.length, size - end.length)));
+      const { size, directory } = wholeArchive(file);
+      const end = Buffer.alloc(Math.min(size - directory, 64 * 1024));
+      return { size, end: crc32(end.subarray(0, readSync(file, end, 0, end.length, size - end.length))) };
     } finally {
       closeSync(file);
     }
   } catch {
-    return Number.NaN;
+    return { size: Number.NaN, end: Number.NaN };
   }
 }

@@ -4,7 +4,7 @@
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { unfinishedStem } from '../../core/unfinished.ts';
-import { spareFile } from './archive-versions.ts';
+import { spareFile } from './recovery-startup.ts';
 
 /**
  * Clears what is older than `start`, in milliseconds. Only for the run that has the profile to itself, and while it

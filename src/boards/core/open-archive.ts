@@ -46,7 +46,7 @@ export async function openToSave(
       const entries = await checkedEntries(file, limits);
       const scene = readScene(file, entries, limits);
       const unpacked = await unpackMedia(file, scene, entries, join(cacheDir, randomUUID()), registerAsset, limits);
-      return { scene, archive: openedArchive(source, entries, unpacked) };
+      return { scene, archive: openedArchive(source, file, entries, unpacked) };
     } finally {
       closeSync(file);
     }
@@ -58,7 +58,7 @@ export async function openToSave(
 async function checkedEntries(file: number, limits: ArchiveLimits): Promise<ArchiveEntry[]> {
   const { size } = fstatSync(file);
   if (size > limits.archive) throw tooLarge();
-  const entries = await listEntries(file, size, limits.entries).catch((error) => Promise.reject(invalid(error)));
+  const entries = await listEntries(file, limits.entries).catch((error) => Promise.reject(invalid(error)));
   if (!entries || new Set(entries.map(({ name }) => name.toLowerCase())).size < entries.length) throw invalid();
   let total = 0;
   for (const entry of entries) {

@@ -3,7 +3,7 @@
 // gigabytes, so one that was only looked at must not leave another copy behind each time.
 
 import { createHash } from 'node:crypto';
-import { closeSync, fstatSync, openSync } from 'node:fs';
+import { closeSync, openSync } from 'node:fs';
 import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
@@ -15,7 +15,6 @@ import { shared } from '../../model/shared.ts';
 import { ARCHIVE_LIMITS, archiveExtension, recoveryLabel } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
 import { listEntries, readText } from './archive-entries.ts';
-import { spareFile } from './archive-versions.ts';
 import type { KnownFile } from './known-file.ts';
 import { rememberNewer } from './newer-copies.ts';
 import { hashFile, preserveRecovery } from './recovery.ts';
@@ -25,6 +24,8 @@ type Marker = { hash: string; id: string; content?: string | undefined };
 type StoredBoard = Scene & { items: { media?: string }[]; localTables?: { tables?: unknown } };
 
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
+/** What earlier versions kept beside it. It goes at the next start. */
+export const spareFile = (profile: string): string => join(profile, 'spare.pelliton');
 /** There as long as the board that saved itself last has no other place. It holds the name that this one goes by. */
 export const unnamedFile = (profile: string): string => join(profile, 'unnamed-board');
 
@@ -128,7 +129,7 @@ async function twinOf(ino: bigint, profile: string): Promise<string | undefined>
 async function contentOf(archive: string): Promise<string | undefined> {
   const file = openSync(archive, 'r');
   try {
-    const entries = await listEntries(file, fstatSync(file).size, ARCHIVE_LIMITS.entries);
+    const entries = await listEntries(file, ARCHIVE_LIMITS.entries);
     const entry = entries?.find(({ name }) => name === 'scene.json');
     if (!entries || !entry || entry.size > ARCHIVE_LIMITS.metadata) return undefined;
     const board: StoredBoard = JSON.parse(readText(file, entry, ARCHIVE_LIMITS.metadata).toString());

@@ -14,14 +14,39 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
-import { afterEach, beforeEach, test } from 'vitest';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, test, vi } from 'vitest';
 import { openPromise } from 'yauzl';
 import { versionOf } from '../../core/file-version.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import type { EarlierSaves } from './archive-versions.ts';
 import { openArchive, openToSave } from './open-archive.ts';
 import { saveArchive, saveArchives } from './save-archive.ts';
+
+/** What is done to open files, and how many times more they can be written before the disk is full. */
+const disk = vi.hoisted(() => ({
+  steps: [] as ({ bytes: Buffer; at: number } | { size: number } | 'waited')[],
+  left: Number.POSITIVE_INFINITY,
+}));
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>();
+  return {
+    ...fs,
+    writeSync(file: number, bytes: Buffer, offset: number, length: number, at: number) {
+      if (disk.left-- <= 0) throw Object.assign(new Error('No.'), { code: 'ENOSPC' });
+      disk.steps.push({ bytes: Buffer.from(bytes.subarray(offset, offset + length)), at });
+      return fs.writeSync(file, bytes, offset, length, at);
+    },
+    ftruncateSync(file: number, size: number) {
+      disk.steps.push({ size });
+      fs.ftruncateSync(file, size);
+    },
+    fsyncSync(file: number) {
+      disk.steps.push('waited');
+      fs.fsyncSync(file);
+    },
+  };
+});
 
 let folder = '';
 let profile = '';
@@ -102,8 +127,8 @@ test('a board that can not be saved leaves the file as it was and nothing beside
 });
 
 test('each save holds the board as it is, whatever earlier saves left to build on', async () => {
-  const earlier: EarlierSaves = { profile, archives: [] };
   const recovery = join(profile, 'recovery.pelliton');
+  const earlier: EarlierSaves = { ours: [recovery], archives: [] };
   const file = join(folder, 'board.pelliton');
   await write({ 'a.png': 'meow', 'b.png': 'woof', 'c.png': 'moo' });
   const steps: [change: () => Promise<unknown>, scene: string, content: string][] = [
@@ -135,7 +160,7 @@ test('the media of a board that was opened come from its archive, as long as tha
   const register = async (path: string) => ({ id: path, name: '', type: 'image', url: '' }) as const;
   const { scene, archive } = await openToSave(file, join(folder, 'cache'), register);
   const save = (version = archive!.version) =>
-    saveArchives([copy], scene, (path) => ({ path }), { profile, archives: [{ ...archive!, version }] });
+    saveArchives([copy], scene, (path) => ({ path }), { archives: [{ ...archive!, version }] });
   await save();
   assert.equal(await content(copy), 'cat=meow dog=woof | cat dog');
   // What differs in the archive alone shows where the bytes come from.
@@ -152,20 +177,114 @@ test('the media of a board that was opened come from its archive, as long as tha
   assert.equal(await content(copy), 'cat=purr purr dog=woof | cat dog');
 });
 
-test('in the profile a save copies no medium that is already there', async () => {
-  await writeFile(join(folder, 'big.png'), Buffer.alloc(2 ** 24, 'x'));
-  const earlier: EarlierSaves = { profile, archives: [] };
-  const file = join(profile, 'recovery.pelliton');
-  const inodes: number[] = [];
-  for (const scene of ['cat=big.png', 'cat=big.png note', 'note cat=big.png', 'cat=big.png']) {
-    await saveArchives([file], board(scene), getAsset, earlier);
-    inodes.push((await stat(file)).ino);
+/** Each board is saved into the file of the one before. */
+const acts = [
+  'cat=a.png',
+  'cat=a.png note',
+  'note cat=a.png dog=b.png',
+  'dog=b.png',
+  'dog=b.png note note note note note note note note',
+  'cow=c.png dog=b.png',
+  'cat=a.png dog=b.png cow=c.png',
+  'cat=a.png cow=c.png',
+  'note',
+  'cat=a.png',
+];
+
+test('whenever the power or a save fails, the recovery copy is whole: as it was, or as it will be', async () => {
+  const recovery = join(profile, 'recovery.pelliton');
+  await write({ 'a.png': 'meow'.repeat(300), 'b.png': 'woof'.repeat(30), 'c.png': 'moo' });
+  let earlier: EarlierSaves = { ours: [recovery], archives: [] };
+  const save = (scene: string) => saveArchives([recovery], board(scene), getAsset, earlier);
+  await save('note');
+  for (const scene of acts) {
+    const before = {
+      earlier: structuredClone(earlier),
+      bytes: await readFile(recovery),
+      text: await content(recovery),
+    };
+    disk.steps.length = 0;
+    await save(scene);
+    const steps = disk.steps.splice(0);
+    const after = { earlier, bytes: await readFile(recovery), text: await content(recovery) };
+    let kept: Buffer = before.bytes;
+    while (steps.length) {
+      const group = steps.splice(0, steps.indexOf('waited') + 1);
+      for (let round = 0; round < 6; round++) {
+        // The disk may have done any of it when nobody has waited yet.
+        const done = group.filter(() => Math.random() < round / 5);
+        await writeFile(recovery, done.reduce(carryOut, kept));
+        const found = await content(recovery);
+        assert.ok([before.text, after.text].includes(found), `${found}, not ${before.text} or ${after.text}`);
+        // If only the save has died, the next one knows no more than it did.
+        earlier = structuredClone(before.earlier);
+        await save(`${scene} more`);
+        assert.equal(await content(recovery), after.text.replace(' |', ' more |'));
+      }
+      kept = group.reduce(carryOut, kept);
+    }
+    assert.ok(kept.equals(after.bytes));
+    await writeFile(recovery, kept);
+    earlier = after.earlier;
   }
-  assert.deepEqual(inodes.slice(2), inodes.slice(0, 2));
-  assert.deepEqual(
-    (await readdir(profile)).map((name) => basename(name)),
-    ['recovery.pelliton', 'spare.pelliton'],
-  );
+});
+
+/** What the file is after this step. */
+function carryOut(file: Buffer, step: (typeof disk.steps)[number]): Buffer {
+  if (step === 'waited') return file;
+  const size = 'size' in step ? step.size : Math.max(file.length, step.at + step.bytes.length);
+  const now = Buffer.alloc(size);
+  file.copy(now);
+  if ('bytes' in step) step.bytes.copy(now, step.at);
+  return now;
+}
+
+test('a full disk leaves the recovery copy as it was, for the next save to go on with', async () => {
+  const recovery = join(profile, 'recovery.pelliton');
+  await write({ 'a.png': 'meow', 'b.png': 'woof' });
+  const earlier: EarlierSaves = { ours: [recovery], archives: [] };
+  const save = (scene: string) => saveArchives([recovery], board(scene), getAsset, earlier);
+  await save('cat=a.png');
+  await rm(join(folder, 'a.png'));
+  const { ino } = await stat(recovery);
+  for (const left of [0, 1, 2, 3]) {
+    disk.left = left;
+    await assert.rejects(save('cat=a.png dog=b.png'), /The disk is full/);
+    disk.left = Number.POSITIVE_INFINITY;
+    assert.equal(await content(recovery), 'cat=meow | cat');
+  }
+  await save('cat=a.png dog=b.png');
+  assert.deepEqual([await content(recovery), (await stat(recovery)).ino], ['cat=meow dog=woof | cat dog', ino]);
+});
+
+test('in our own files a save copies no medium that is already there, and what has gone takes little room', async () => {
+  const size = 2 ** 22;
+  for (const name of ['a.png', 'b.png', 'c.png']) await writeFile(join(folder, name), Buffer.alloc(size, name));
+  const recovery = join(profile, 'recovery.pelliton');
+  const earlier: EarlierSaves = { ours: [recovery, join(folder, 'ours')], archives: [] };
+  const written = async (scene: string, file = recovery) => {
+    disk.steps.length = 0;
+    await saveArchives([file], board(scene), getAsset, earlier);
+    const bytes = disk.steps.reduce((sum, step) => sum + (Object(step).bytes?.length ?? 0), 0);
+    return [Math.round(bytes / size), Math.round((await stat(file)).size / size)];
+  };
+  assert.deepEqual(await written('cat=a.png'), [1, 1]);
+  assert.deepEqual(await written('cat=a.png note'), [0, 1]);
+  assert.deepEqual(await written('cat=a.png note dog=b.png'), [1, 2]);
+  assert.deepEqual(await written('dog=b.png'), [0, 2]);
+  assert.deepEqual(await written('dog=b.png cow=c.png'), [1, 2]);
+  assert.deepEqual(await written('cow=c.png note'), [0, 1]);
+  await written('cow=c.png cat=a.png');
+  assert.deepEqual(await written('cat=a.png'), [0, 2]);
+  // A board that gets its first file needs no copy either, and the recovery copy is a file of its own again.
+  await mkdir(join(folder, 'ours'));
+  const own = join(folder, 'ours', 'own.pelliton');
+  assert.deepEqual(await written('cat=a.png note', own), [0, 2]);
+  const saved = await content(own);
+  await written('cat=a.png');
+  assert.deepEqual([await content(own), (await stat(own)).nlink], [saved, 1]);
+  // What was taken off the board stays with us.
+  assert.deepEqual(await written('cat=a.png', join(folder, 'elsewhere.pelliton')), [1, 1]);
 });
 
 test.runIf(existsSync('/dev/shm'))('a folder of the profile may lie on another drive', async () => {
@@ -174,8 +293,7 @@ test.runIf(existsSync('/dev/shm'))('a folder of the profile may lie on another d
   try {
     await symlink(drive, join(profile, 'My boards'));
     const [autosave, own] = [join(profile, 'recovery.pelliton'), join(profile, 'My boards', 'cat.pelliton')];
-    const earlier: EarlierSaves = { profile, archives: [] };
-    // The second one leaves a spare.
+    const earlier: EarlierSaves = { ours: [autosave, dirname(own)], archives: [] };
     for (const files of [[autosave], [autosave], [own], [autosave, own]])
       await saveArchives(files, board('cat=a.png'), getAsset, earlier);
     assert.equal(await content(own), 'cat=meow | cat');
@@ -187,7 +305,7 @@ test.runIf(existsSync('/dev/shm'))('a folder of the profile may lie on another d
 test('a file keeps its mode, and one that is write-protected its content', async () => {
   await write({ 'a.png': 'meow', 'b.png': 'woof' });
   const [file, copy] = [join(folder, 'board.pelliton'), join(profile, 'recovery.pelliton')];
-  const earlier: EarlierSaves = { profile, archives: [] };
+  const earlier: EarlierSaves = { ours: [copy], archives: [] };
   const save = (path: string, scene: string) => saveArchives([path], board(scene), getAsset, earlier);
   await save(file, 'cat=a.png');
   for (const mode of [0o600, 0o664, 0o444]) {

@@ -1,4 +1,4 @@
-// Writes a board as a portable scene file. Under its name a file only ever appears whole.
+// Writes a board as a portable scene file. Under its name there is a whole version at any time.
 
 import { randomUUID } from 'node:crypto';
 import { accessSync, chmodSync, constants, lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
@@ -14,6 +14,7 @@ import {
   attempt,
   bytesOf,
   type EarlierSaves,
+  growVersion,
   keepVersion,
   type Medium,
   stillThere,
@@ -88,8 +89,10 @@ async function write(
 ): Promise<boolean | undefined> {
   // The file behind a link is replaced, not the link.
   const destination = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? realpathSync(path) : path;
-  const temporary = unfinishedName(destination);
   const mode = modeFor(destination);
+  const grown = await growVersion(destination, media, scene, earlier);
+  if (grown) return grown.every(({ version }) => version);
+  const temporary = unfinishedName(destination);
   try {
     const saved = await writeVersion(temporary, destination, media, scene, earlier, most);
     if (!saved) return undefined;
@@ -97,7 +100,7 @@ async function write(
     attempt(() => chmodSync(temporary, mode));
     if (statSync(temporary).size > ARCHIVE_LIMITS.archive) throw tooLarge();
     keepVersion(temporary, destination, saved, earlier);
-    return saved.every(({ version }) => version);
+    return saved.media.every(({ version }) => version);
   } finally {
     rmSync(temporary, { force: true });
   }

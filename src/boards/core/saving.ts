@@ -51,7 +51,8 @@ const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 
 export function boardSaver(options: SavingOptions) {
   const { profile, cacheDir, dialogs, library, account, canvas, showDialog, saveToCloud, isHosted, movedTo } = options;
-  let earlier: EarlierSaves = { profile, archives: [] };
+  const ours = [autosaveFile(profile), library.directory];
+  let earlier: EarlierSaves = { ours, archives: [] };
   /** As the last autosave had them. */
   let lastDrawings: readonly PackedDrawings[] = [];
 
@@ -61,7 +62,7 @@ export function boardSaver(options: SavingOptions) {
   const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
   function keepFound({ archives }: EarlierSaves): void {
     const before = earlier.archives.at(-1)?.media ?? [];
-    earlier = { profile, archives };
+    earlier = { ours, archives };
     const kept = new Set(archives.at(-1)?.media.map(keyOf));
     releaseFiles(kept);
     // An undo may want back what has been taken off the board.
@@ -127,7 +128,7 @@ export function boardSaver(options: SavingOptions) {
       if (!copy) return false;
       move(key, copy);
       // So that the next save still has it in the last one.
-      earlier = { profile, archives: withMoved(earlier.archives, key, copy) };
+      earlier = { ours, archives: withMoved(earlier.archives, key, copy) };
       return true;
     });
   }
@@ -249,22 +250,31 @@ export function boardSaver(options: SavingOptions) {
       () => false,
     );
     const placed = { name: await nameOf(path), path, file };
+    const isFirst = !board.hasAutosave;
     if (isKept && news === 'work') {
       // Until all is written, its own file is behind.
       await markPlaced(profile, placed, false);
       board.hasAutosave = true;
     }
     const isWork = news === 'work' || board.behind === 'work';
+    // The first recovery copy is a copy, too: of a large board, nothing makes two at once.
+    const most = isFirst && !board.isLeaving ? 100e6 : Number.POSITIVE_INFINITY;
     // Where the last autosave has to stay, this board is still safe in its own file.
     const mayCopy = isKept
-      ? { [autosave]: news === 'work' ? Number.POSITIVE_INFINITY : 0, [path]: mayCopyNow(board, isWork) }
+      ? {
+          [autosave]: news === 'work' ? Number.POSITIVE_INFINITY : 0,
+          [path]: Math.min(most, mayCopyNow(board, isWork)),
+        }
       : undefined;
     const places = isKept && news ? [autosave, path] : [path];
     const saved = await saveTo(places, scene, { own: { path, known: file }, drawings, mayCopy });
     const bytes = saved.left[path];
     if (bytes === undefined)
       Object.assign(board, { file: saved.file, copied: { at: Date.now(), took: saved.took }, behind: undefined });
-    else board.behind = isWork ? 'work' : 'view';
+    else {
+      board.behind = isWork ? 'work' : 'view';
+      if (isFirst && isWork) board.copied = { took: 0, ...board.copied, at: Date.now() };
+    }
     if (places.includes(autosave) && saved.left[autosave] === undefined) board.hasAutosave = true;
     if (board.hasAutosave && board.behind !== 'work') await markPlaced(profile, placed, true);
     return { path, ...(board.behind === 'work' && { again: Math.max(2000, dueIn(board, bytes)) }) };
@@ -314,7 +324,7 @@ export function boardSaver(options: SavingOptions) {
     saveBoardOptions,
     /** Forgets the last board's saves. Those of the next can build on the archive that it was opened from. */
     buildOn(archive?: SavedArchive): void {
-      earlier = { profile, archives: archive ? [archive] : [] };
+      earlier = { ours, archives: archive ? [archive] : [] };
       releaseFiles(heldFiles().keys());
     },
   };
