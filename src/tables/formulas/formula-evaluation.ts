@@ -7,7 +7,7 @@ import { dateOnly, day, instantText, timeOf } from '../values/dates.ts';
 import { flattened, isList, readNumber, readText, withoutNoise } from '../values/values.ts';
 import { type Formula, nestedTooDeep, parseFormula, type Term } from './formula.ts';
 
-/** What a formula reads: the record's fields by their names, and the clocks of the table's zone. */
+/** What a formula reads: the record's fields by their names, null for a number that isn't there, and the table's zone. */
 type Reads = { readonly lookup: (field: string) => Value; readonly zone: string | undefined };
 
 /** Failures of the calculation as a whole. IFERROR passes them on: no other value would be right. */
@@ -21,7 +21,7 @@ export function evaluateFormula(formula: string | Formula, lookup: Reads['lookup
   const { ast } = typeof formula === 'string' ? parseFormula(formula) : formula;
   const result = evaluate(ast, { lookup, zone });
   if (typeof result === 'number' && !Number.isFinite(result)) throw new Error('Formula result is not finite.');
-  return result;
+  return result ?? '';
 }
 
 function evaluate(term: Term, reads: Reads): Value {
@@ -74,7 +74,8 @@ function combine(operator: string, left: Value, right: Value, zone: string | und
   }
 }
 
-function isSame(left: Value, right: Value): boolean {
+function isSame(a: Value, b: Value): boolean {
+  const [left, right] = [a ?? '', b ?? ''];
   if (typeof left === 'number' && typeof right === 'number') return withoutNoise(left) === withoutNoise(right);
   return left === right || (typeof left === 'object' && JSON.stringify(left) === JSON.stringify(right));
 }

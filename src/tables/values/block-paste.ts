@@ -1,8 +1,11 @@
 // Writing a block of texts over the cells that are shown. One value that doesn't fit stops the whole paste.
 
 import { readonlyTypes } from '../field-types.ts';
-import { copyTable, type Member, type Row, rowLimit, type Table } from '../table.ts';
+import { type Column, copyTable, type Row, rowLimit, type Table, type Value } from '../table.ts';
 import { coerce } from './cell-input.ts';
+
+/** What a text stands for in this field, and at this place of the block; nothing leaves the cell as it is. */
+export type ReadCell = (column: Column, text: string, line: number, place: number) => Value | undefined;
 
 /**
  * A copy of the table with the block written from a cell on. `rowIds` and `columnIds` are the records and fields
@@ -14,8 +17,8 @@ export function pasteBlock(
   columnIds: readonly string[],
   startRow: number,
   startColumn: number,
-  block: readonly (readonly unknown[])[],
-  members?: readonly Member[],
+  block: readonly (readonly string[])[],
+  read: ReadCell = (column, text) => coerce(column, text),
   newId: () => string = () => crypto.randomUUID(),
 ): Table {
   const copy = copyTable(table);
@@ -38,7 +41,8 @@ export function pasteBlock(
       if (!row || !column) throw new Error('A selected record or field no longer exists. Select the cells again.');
       if (readonlyTypes.has(column.type)) continue;
       try {
-        row.values[column.id] = coerce(column, text, members);
+        const value = read(column, text, index, offset);
+        if (value !== undefined) row.values[column.id] = value;
       } catch (error) {
         throw new Error(`Row ${index + 1}: ${(error as Error).message}`, { cause: error });
       }

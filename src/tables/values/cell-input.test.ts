@@ -36,6 +36,7 @@ test('what people type becomes what the field stores', () => {
     [{ type: 'multi', options }, 'Blue, Green', 'Unknown tag for X'],
     [{ type: 'choice', options: ['Red', ' Blue'] }, ' Blue', ' Blue'],
     [{ type: 'multi', options: ['Red, dark'] }, ['Red, dark'], ['Red, dark']],
+    [{ type: 'multi', options: ['Red', 'Red, dark', 'Blue'] }, 'Blue, Red, dark, Red', ['Blue', 'Red, dark', 'Red']],
     [{ type: 'person' }, 'm2', 'm2'],
     [{ type: 'person' }, 'Ana', 'm1'],
     [{ type: 'person' }, 'Ben', 'Choose a board member for X'],
@@ -68,7 +69,7 @@ test('a block is pasted over the cells shown, and over new records below them', 
   const table = tableOf('T', { Name: 'text', Twice: '={Cost} * 2', Cost: 'number' }, ['A', '', 1], ['B', '', 2]);
   table.rows[1]!.primaryCell = { mode: 'formula', formula: '1' };
   const paste = (block: string[][], rows = ['r2', 'r1'], startRow = 0) =>
-    outcome(() => pasteBlock(table, rows, ['Name', 'Twice', 'Cost'], startRow, 0, block, members, () => 'new'));
+    outcome(() => pasteBlock(table, rows, ['Name', 'Twice', 'Cost'], startRow, 0, block, undefined, () => 'new'));
   const before = structuredClone(table);
   expect(paste([['X', '9', '9'], ['Y'], ['Z']])).toMatchObject({
     rows: [

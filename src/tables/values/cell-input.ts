@@ -35,9 +35,10 @@ export function coerce(column: Column, input: unknown, members: readonly Member[
     case 'choice':
       return optionOf(column, text) ?? fail(`Unknown option for ${name}: ${text}`);
     case 'choices': {
-      const tags = (Array.isArray(input) ? input.map(String) : text.split(','))
-        .map((tag) => tag.trim())
-        .filter(Boolean);
+      const options = column.options ?? [];
+      const tags = Array.isArray(input)
+        ? input.map((tag) => String(tag).trim()).filter(Boolean)
+        : namesIn(text, options);
       return [...new Set(tags.map((tag) => optionOf(column, tag) ?? fail(`Unknown tag for ${name}`)))];
     }
     case 'person': {
@@ -74,6 +75,29 @@ function fail(message: string): never {
 /** The option that a trimmed text means: options may begin or end with blanks. */
 function optionOf({ options = [] }: Column, text: string): string | undefined {
   return options.includes(text) ? text : options.find((option) => option.trim() === text);
+}
+
+/**
+ * The names that stand in a text with commas between them, without blanks around them. A name may have commas itself: the
+ * longest known one is meant.
+ */
+export function namesIn(text: string, known: Iterable<string>): string[] {
+  const all = new Set([...known].map((name) => name.trim()));
+  const most = Math.max(1, ...[...all].map((name) => name.split(',').length));
+  const pieces = text.split(',');
+  const names: string[] = [];
+  for (let from = 0; from < pieces.length; ) {
+    let length = Math.min(most, pieces.length - from);
+    const name = () =>
+      pieces
+        .slice(from, from + length)
+        .join(',')
+        .trim();
+    while (length > 1 && !all.has(name())) length--;
+    if (name()) names.push(name());
+    from += length;
+  }
+  return names;
 }
 
 function listOf(input: unknown, longest: number): readonly string[] | undefined {

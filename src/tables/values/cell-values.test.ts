@@ -44,6 +44,13 @@ test('formulas read other fields of their record by name', () => {
   expect(cell(table, 'Text')).toBe('Unknown or ambiguous field: Cost');
 });
 
+test('a number that is not there counts as nothing in a sum, and reads as nothing', () => {
+  const fields = { Name: 'text', A: 'number', B: 'number', C: 'duration', Sum: '={A} + {B} + {C}' } as const;
+  const more = { Text: '="a" & {A} & "b"', Is: '={A} = ""', Same: '={A}', First: '=COALESCE({A}, {B})' } as const;
+  const table = tableOf('T', { ...fields, ...more }, ['x', '', 5, 3]);
+  expect(['Sum', 'Text', 'Is', 'Same', 'First'].map((field) => cell(table, field))).toEqual([8, 'ab', true, '', 5]);
+});
+
 test('a sum of fractions reads without the noise of its last digits, and stored numbers as they are', () => {
   const table = tableOf('T', { Name: 'text', A: 'number', B: 'number', Sum: '={A} + {B}' }, ['x', 0.1, 0.2]);
   table.rows[0]!.values['B'] = 0.30000000000000004;

@@ -138,11 +138,18 @@ function calculate(table: Table, row: Row, column: Column): Value {
   if (mode?.mode === 'formula' || (column.type === 'formula' && !mode))
     return formula(
       mode?.formula ?? column.formula!,
-      (name) => partValue(table, row, fieldNamed(table, name)),
+      (name) => {
+        const part = fieldNamed(table, name);
+        const value = partValue(table, row, part);
+        // A text would join what comes after it: nothing, 5 and 3 would be 53.
+        return value === '' && isNumeric(part) ? null : value;
+      },
       table.timeZone,
     );
   return stored(row, column.id) ?? '';
 }
+
+const isNumeric = ({ type }: Column): boolean => ['number', 'seconds'].includes(holds(type)) || type === 'rollup';
 
 /** The value of a formula, which is parsed once per scope. */
 export function formula(text: string, lookup: (field: string) => Value, zone?: string): Value {

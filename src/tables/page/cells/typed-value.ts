@@ -7,9 +7,10 @@ import { dateOnly } from '../../values/dates.ts';
 import { plainValue } from '../../values/values.ts';
 
 /** What was typed into a field, or copied elsewhere, as `coerce` reads it. */
-export function typedValue({ type }: Column, typed: string): string {
-  switch (holds(type)) {
+export function typedValue(column: Column, typed: string): string {
+  switch (holds(column.type)) {
     case 'number':
+      return typedNumber(amountIn(typed, column));
     case 'seconds':
       return typedNumber(typed);
     case 'day':
@@ -23,6 +24,20 @@ export function typedValue({ type }: Column, typed: string): string {
       return typed;
   }
 }
+
+/** Without its currency. Spreadsheets put what is owed in brackets, and a dash with blanks for nothing. */
+function amountIn(typed: string, { format, currency = 'USD' }: Column): string {
+  const own = format === 'currency' ? [...currencyMarks(currency), currency] : [];
+  const bare = [...own, /\p{Sc}/u].reduce<string>((text, mark) => text.replace(mark, ''), typed);
+  if (/^\s*-\s+$/.test(bare)) return '0';
+  const amount = bare.trim().replace(/^\((.*)\)$/, '-$1');
+  return /\d/.test(amount) ? amount : typed;
+}
+
+const currencyMarks = (currency: string): string[] =>
+  new Intl.NumberFormat(undefined, { style: 'currency', currency })
+    .formatToParts(0)
+    .flatMap(({ type, value }) => (type === 'currency' ? value : []));
 
 /** The value, to be changed in a field. */
 export function writtenValue({ type }: Column, value: Value | undefined): string {

@@ -4,15 +4,16 @@ import { areKeysHeld, inTurn } from '../../../page/hold-keys.ts';
 import { run } from '../../../page/results.ts';
 import { holds, readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
-import { type Column, stored, type Value } from '../../table.ts';
+import { type Column, stored } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
 import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts';
 import { display } from '../cells/display.ts';
 import { dropRefused } from '../cells/refused.ts';
-import { typedValue, writtenValue } from '../cells/typed-value.ts';
+import { writtenValue } from '../cells/typed-value.ts';
 import { shown } from '../state/records.ts';
 import { bounds, type CellAt, clearCells } from '../state/selection.ts';
 import { isBusy, place, save, state, stepped, table } from '../state/tables.ts';
+import { cellReader } from './read-back.ts';
 
 const longest = 1_048_576;
 
@@ -109,32 +110,19 @@ async function paste(block: Copied['texts'], ours?: Copied): Promise<void> {
   const [rows, fields] = [unfolded, columns].map((list) => list.map(({ id }) => id)) as [string[], string[]];
   // Records, people and media of another board are unknown here.
   const known = ours?.from === place!.key ? ours.cells : [];
-  /** Where the value itself can be taken, since the field is of the same sort. */
-  const valueFor = (y: number, x: number): Value | undefined => {
-    const from = known[y]?.[x];
-    const to = columns[at.left + x];
-    if (!from || !to || isPlain(to) || !isAlike(from.column, to)) return undefined;
-    const value = stored(from.row, from.column.id);
-    // A name may be made of other fields.
-    return holds(to.type) === 'text' && value !== block[y]![x] ? undefined : value;
-  };
-  /** Our own texts are plain; spreadsheets copy numbers and dates as they show them. */
-  const textFor = (cell: string, x: number): string => {
-    const to = columns[at.left + x];
-    return ours || !to ? cell : typedValue(to, cell);
-  };
-  const texts = block.map((line, y) => line.map((cell, x) => (valueFor(y, x) === undefined ? textFor(cell, x) : '')));
-  const pasted = pasteBlock(table(), rows, fields, at.top, at.left, texts, state?.members);
-  const there = new Map(pasted.rows.map((row) => [row.id, row]));
-  const added = pasted.rows.slice(table().rows.length);
-  for (const [y, line] of block.entries())
-    for (const x of line.keys()) {
-      const value = valueFor(y, x);
-      const row = there.get(rows[at.top + y] ?? '') ?? added[at.top + y - rows.length];
-      if (!row) continue;
-      if (value !== undefined) row.values[fields[at.left + x]!] = value;
-      dropRefused([{ row: row.id, column: fields[at.left + x]! }]);
-    }
+  // Our own texts are plain; spreadsheets copy numbers and dates as they show them.
+  const read = cellReader(table(), state?.members, !!ours);
+  const pasted = withCalculationCache(() =>
+    pasteBlock(table(), rows, fields, at.top, at.left, block, (to, text, y, x) => {
+      const from = known[y]?.[x];
+      const value = from && !isPlain(to) && isAlike(from.column, to) ? stored(from.row, from.column.id) : undefined;
+      // A name may be made of other fields.
+      const isTaken = value !== undefined && (holds(to.type) !== 'text' || value === text);
+      return isTaken ? value : read(to, text, y, x);
+    }),
+  );
+  const row = (y: number): string => rows[at.top + y] ?? '';
+  dropRefused(block.flatMap((line, y) => line.map((_, x) => ({ row: row(y), column: fields[at.left + x]! }))));
   await save(pasted);
 }
 

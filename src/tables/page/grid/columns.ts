@@ -26,9 +26,19 @@ export type ColumnPlace = {
 
 /** Of first fields, by table: as wide as the names in them were at first. */
 const fitted = new Map<string, number>();
-const widthOf = (column: Column): number =>
-  view.widths[column.id] ?? (column === table().columns[0] ? fitted.get(table().id) : undefined) ?? usual;
+/** Beside the board, nothing that the user hasn't widened himself takes more than half the grid. */
+function widthOf(column: Column): number {
+  const wanted = (column === table().columns[0] && fitted.get(table().id)) || usual;
+  return view.widths[column.id] ?? clamp(wanted, 0, Math.max(narrowest, room / 2 - gutter));
+}
 export const withinWidths = (width: number): number => clamp(width, narrowest, widest);
+
+/** As wide as the grid is in the window. */
+let room = Number.POSITIVE_INFINITY;
+export function setRoom(width: number): void {
+  if (room !== width) last = undefined;
+  room = width;
+}
 
 let last: { readonly shown: Shown; readonly view: View; readonly places: readonly ColumnPlace[] } | undefined;
 
@@ -38,7 +48,9 @@ export function columnPlaces(): readonly ColumnPlace[] {
   let left = gutter;
   const frozen = new Set(table().columns.slice(0, view.frozen));
   const places = shown().columns.map((column) => {
-    const place = { column, left, width: widthOf(column), isFrozen: frozen.has(column) };
+    const width = widthOf(column);
+    // The others need to be seen as well.
+    const place = { column, left, width, isFrozen: frozen.has(column) && left + width + narrowest <= room };
     left += place.width;
     return place;
   });

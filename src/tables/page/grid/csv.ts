@@ -3,7 +3,6 @@
 import { fileNameWith } from '../../../boards/archive.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
-import { mediaTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import type { Table } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
@@ -12,7 +11,7 @@ import { display } from '../cells/display.ts';
 import type { TableEntry } from '../chrome/side-actions.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, save, state, table } from '../state/tables.ts';
-import { readBack } from './read-back.ts';
+import { cellReader } from './read-back.ts';
 
 const largest = 1_048_576;
 
@@ -37,16 +36,30 @@ function chooseFile(): void {
       const [file] = field.files!;
       if (!file) return;
       if (file.size > largest) throw new Error('Use a file smaller than 1 MB.');
-      const text = await file.text();
-      await save(withRows(table(), text));
+      const text = await textOf(file);
+      await save(withCalculationCache(() => withRows(table(), text)));
     }),
   );
   field.click();
 }
 
+/** Older spreadsheets write the letters of western Europe in one byte each. */
+async function textOf(file: File): Promise<string> {
+  const bytes = await file.arrayBuffer();
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}
+
 /** The table with the records of a file behind its own. The file's first line names the fields. */
 function withRows(table: Table, text: string): Table {
-  const [names, ...block] = parseDelimited(text.replace(/^\uFEFF/, ''), ',');
+  const isField = (header: string): boolean => table.columns.some(({ name }) => name === header);
+  // Spreadsheets write semicolons between cells where numbers have commas.
+  const [first = ''] = text.split(/[\r\n]/, 1);
+  const isWritten = !isField(first) && first.split(';').every((name) => isField(name.replace(/^"(.*)"$/, '$1')));
+  const [names, ...block] = parseDelimited(text, isWritten ? ';' : ',');
   if (!names || !block.length) throw new Error('Include a header row and at least one data row.');
   const ids = names.map((header) => {
     const named = table.columns.filter(({ name }) => name === header);
@@ -54,18 +67,5 @@ function withRows(table: Table, text: string): Table {
     return named[0]!.id;
   });
   if (new Set(ids).size < ids.length) throw new Error('Duplicate CSV headers.');
-  const columns = ids.map((id) => table.columns.find((column) => column.id === id)!);
-  const values = block.map((texts) => texts.map((text, at) => columns[at] && readBack(table, columns[at], text)));
-  const isMedium = (at: number): boolean => !!columns[at] && mediaTypes.has(columns[at].type);
-  const written = block.map((texts, row) =>
-    texts.map((text, at) => {
-      const value = values[row]![at];
-      return value === undefined ? text : isMedium(at) ? '' : value;
-    }),
-  );
-  const copy = pasteBlock(table, [], ids, 0, 0, written, state?.members);
-  // Nobody types media into a cell.
-  for (const [at, row] of copy.rows.slice(-block.length).entries())
-    for (const [place, { id }] of columns.entries()) if (isMedium(place)) row.values[id] = values[at]![place] ?? '';
-  return copy;
+  return pasteBlock(table, [], ids, 0, 0, block, cellReader(table, state?.members, !isWritten));
 }

@@ -1,16 +1,19 @@
 import { expect, test } from 'vitest';
 import { pressAtOnce } from '../../../../tests/at-once.ts';
 import { tableOf } from '../../../../tests/example-table.ts';
+import { item } from '../../../../tests/small-scene.ts';
 import { openTables } from '../../../../tests/tables.ts';
 import type { Table } from '../../table.ts';
 
 declare const tableView: typeof import('../state/view.ts');
 declare const tableState: typeof import('../state/tables.ts');
 declare const tableSelection: typeof import('../state/selection.ts');
+declare const tableCsv: typeof import('./csv.ts');
 
 const tables = await openTables({
   tableView: '../src/tables/page/state/view.ts',
   tableSelection: '../src/tables/page/state/selection.ts',
+  tableCsv: '../src/tables/page/grid/csv.ts',
 });
 const { page } = tables;
 const keys = async (...all: string[]) => {
@@ -250,6 +253,86 @@ test('dates are typed and pasted as their country writes them, and the keys go o
   await paste('1/2/2026\n12/24/26');
   await tables.saved();
   expect(await column('Due')).toEqual([undefined, '2026-09-14', '2026-01-02', '2026-12-24']);
+});
+
+/** What `Export visible rows` writes. */
+const exported = () =>
+  page.evaluate(async () => {
+    const page = globalThis as unknown as { board: Record<string, unknown> };
+    const working = page.board;
+    let written = '';
+    const exportTable = async ({ text }: { text: string }) => ({ ok: true, value: !!(written = text) });
+    page.board = new Proxy(working, {
+      get: (_, name) => (name === 'exportTable' ? exportTable : working[name as string]),
+    });
+    await tableCsv.exportRows();
+    page.board = working;
+    return written;
+  });
+
+async function importRows(text: string | Buffer): Promise<void> {
+  await page.getByLabel('Table actions').first().click();
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('menuitem', { name: 'Import rows' }).click(),
+  ]);
+  await chooser.setFiles({ name: 'rows.csv', mimeType: 'text/csv', buffer: Buffer.from(text) });
+}
+
+const cost = { type: 'number', format: 'currency', currency: 'EUR' } as const;
+
+test('fields of every type come back from a CSV file, and from the clipboard on another board', async () => {
+  const [start, end] = ['2026-01-05T09:00:00.000Z', '2026-01-05T17:30:00.000Z'];
+  const fields = {
+    ...{ Name: 'text', Note: 'longtext', Cost: cost },
+    State: { type: 'choice', options: ['Open', 'Done'] },
+    Code: { type: 'timecode', fps: 25 },
+    Tags: { type: 'multi', options: ['Night', 'Night, rain', 'Sound'] },
+    ...{ Due: 'date', Days: 'daterange', At: 'datetime', During: 'datetimerange', Who: 'person', Final: 'checkbox' },
+    After: { type: 'record', targetTable: 'Shots' },
+    ...{ Length: 'duration', Link: 'link', Picture: 'asset', Twice: '={Cost} * 2', Cloud: 'source' },
+  } as const;
+  const first = [
+    ...['Stair, "wide"', 'Low light.\nWait.', 1234.5, 'Open', '01:02:03:04', ['Night, rain', 'Sound']],
+    ...['2026-02-03', { start: '2026-02-03', end: '2026-02-05' }, start, { start, end }, 'local-user', true],
+    ...[['r2', 'r1'], 90, { url: 'https://example.com/a', label: '' }, 'a', ''],
+    { provider: 'dropbox', url: 'https://www.dropbox.com/s/1/take.mov' },
+  ] as const;
+  const table = { ...tableOf('Shots', fields, [...first], ['Bowl']), timeZone: 'Europe/Berlin' };
+  tables.around = { items: [item('a', { name: 'Coast' })] };
+  await tables.show(table);
+  const filled = async (at: number) =>
+    Object.fromEntries(Object.entries((await tables.rows())[at] ?? {}).filter(([, value]) => value !== ''));
+  const before = await filled(0);
+  await importRows(await exported());
+  await expect.poll(() => filled(2)).toEqual(before);
+
+  await tables.cell('r1', 'Name').click();
+  await keys('Escape', 'Home', 'Shift+End');
+  const text = await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    document.activeElement!.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }));
+    return clipboardData.getData('text/plain');
+  });
+  await tables.show(table);
+  await tables.cell('r2', 'Name').click();
+  await keys('Escape');
+  await paste(text);
+  await expect.poll(() => filled(1)).toEqual(before);
+  tables.around = {};
+});
+
+test('amounts, dates and letters are read as spreadsheets write them', async () => {
+  await tables.show(tableOf('Shots', { Name: 'text', Cost: cost, Due: 'date', At: 'datetime' }));
+  const rows = ['Name;Due;Cost', 'Brücke;2/3/2026;"€1,234.50"', 'Fähre;12/24/26;(5.00 €)', 'Mole;; € -   '];
+  await importRows(Buffer.from(rows.join('\r\n').replaceAll('€', '\x80'), 'latin1'));
+  await expect
+    .poll(() => tables.rows())
+    .toEqual([
+      { Name: 'Brücke', Due: '2026-02-03', Cost: 1234.5 },
+      { Name: 'Fähre', Due: '2026-12-24', Cost: -5 },
+      { Name: 'Mole', Due: '', Cost: 0 },
+    ]);
 });
 
 test('a large table has only what is in view in the page, wherever the active cell goes', async () => {

@@ -14,7 +14,7 @@ import { view } from '../state/view.ts';
 import { sectionWanted } from '../state/wanted-section.ts';
 import type { TableView } from '../views/views.ts';
 import { copyCells, cutCells, pasteCells } from './clipboard.ts';
-import { type ColumnPlace, columnPlaces, fitFirstColumn, gridWidth, gutter } from './columns.ts';
+import { type ColumnPlace, columnPlaces, fitFirstColumn, gridWidth, gutter, setRoom } from './columns.ts';
 import { composeInCells } from './first-letter.ts';
 import { drawAddLine, drawGroupLine, makeAddLine, makeGroupLine } from './group-line.ts';
 import { gridHead, headHeight } from './head.ts';
@@ -46,9 +46,12 @@ export function gridView(): TableView {
   /** The grid's own size and place, so that drawing needs no measuring. */
   const seen = { left: 0, top: 0, width: 0, height: 0 };
   const sizes = new ResizeObserver(([entry]) => {
-    seen.width = entry!.contentRect.width;
     seen.height = entry!.contentRect.height;
-    drawLines();
+    if (seen.width === entry!.contentRect.width) drawLines();
+    else {
+      setRoom((seen.width = entry!.contentRect.width));
+      draw();
+    }
   });
   sizes.observe(element);
   element.addEventListener(
@@ -159,7 +162,6 @@ export function gridView(): TableView {
 
   /** Back to where the table was left. */
   const begin = (): void => {
-    [seen.width, seen.height] = [element.clientWidth, element.clientHeight];
     drawLines();
     const was = leftAt.get(table().id);
     if (!was) return;
@@ -169,6 +171,10 @@ export function gridView(): TableView {
   };
 
   const draw = (): void => {
+    if (!drawing) {
+      [seen.width, seen.height] = [element.clientWidth, element.clientHeight];
+      setRoom(seen.width);
+    }
     fitFirstColumn();
     const places = columnPlaces();
     element.style.setProperty('--grid-width', `${gridWidth(places)}px`);

@@ -152,7 +152,8 @@ function choose(condition: ViewFilter, operator: string, column: Column): void {
 
 function valueField(condition: ViewFilter, column: Column): HTMLElement {
   const isDate = scheduleTypes.has(column.type);
-  const isNumber = ['number', 'seconds'].includes(holds(column.type));
+  const isNumber =
+    ['number', 'seconds'].includes(holds(column.type)) || ['greater', 'less'].includes(condition.operator ?? '');
   const input = make('input', { ariaLabel: 'Value', placeholder: 'Value', autocomplete: 'off', maxLength: 1000 });
   const { value = '' } = condition;
   input.value = isDate ? (dateOnly(value) ? writtenDate(value) : value) : isNumber ? writtenNumber(value) : value;
