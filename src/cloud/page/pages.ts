@@ -21,6 +21,7 @@ for (const list of all<HTMLElement>('.home-page .ungrouped-boards')) arrange(lis
 askFirst();
 sendOnce();
 stayInPlace();
+beginToWrite();
 installFieldErrors();
 copyOnClick();
 keepChoices();
@@ -63,6 +64,12 @@ function stayInPlace(): void {
   const { body } = document;
   if (title === document.title) body.scrollTop = Number(top);
   addEventListener('submit', () => sessionStorage.setItem(key, `${document.title}\n${body.scrollTop}`));
+}
+
+/** A field that may lie further down takes the keyboard, and the page stays at its head until something is written. */
+function beginToWrite(): void {
+  if (!document.querySelector('[autofocus]'))
+    document.querySelector<HTMLElement>('[data-first]')?.focus({ preventScroll: true });
 }
 
 /** The keyboard goes back to where the menu was opened. */

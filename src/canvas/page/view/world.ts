@@ -24,7 +24,8 @@ export function installWorld(): void {
   const titleBar = document.getElementById('titlebar')!;
   const grid = make('div', { id: 'grid' });
   view.prepend(grid);
-  const showZoom = screenSizes();
+  const showZoom = screenSizes('--shared-badge-scale');
+  const showNear = screenSizes('--near-scale');
   let isMoving = false;
   let hasLayer = false;
   /** The zoom at which the camera began to move. */
@@ -33,6 +34,7 @@ export function installWorld(): void {
   let dots = 0;
   /** The zoom that was last told to what keeps its size, and when. */
   let [shown, written] = [0, 0];
+  let near = 1;
 
   const draw = (): void => {
     const { x, y, z } = camera();
@@ -68,8 +70,11 @@ export function installWorld(): void {
     showZoom(z);
     percent.textContent = `${Math.round(z * 100)}%`;
     // In steps, since each goes to every picture on the board.
-    const near = String(Math.min(16, 2 ** Math.max(0, Math.round(Math.log2(z)))));
-    if (world.dataset['near'] !== near) world.dataset['near'] = near;
+    const step = Math.min(16, 2 ** Math.max(0, Math.round(Math.log2(z))));
+    if (step === near) return;
+    near = step;
+    world.classList.toggle('near', near > 1);
+    showNear(near);
   };
 
   cameraMoved.hear(() => {
@@ -107,7 +112,7 @@ export function installWorld(): void {
  * Tells the zoom to whatever keeps its size on the screen, and to nothing else: handed down from the world to all that
  * lies on a large board, each step would take half a second.
  */
-function screenSizes(): (zoom: number) => void {
+function screenSizes(name: string): (zoom: number) => void {
   // What the page loads later lies beside the board.
   const sheets = [...document.styleSheets];
   let users: string | undefined;
@@ -116,16 +121,16 @@ function screenSizes(): (zoom: number) => void {
     // So it stands in the styles. Most starts show an empty board, and to search all styles would hold up its first picture.
     if (users === undefined && zoom === 1) return;
     if (users === undefined) {
-      users = usersIn(sheets);
+      users = usersOf(name, sheets);
       document.adoptedStyleSheets.push(sheet);
     }
-    sheet.replaceSync(`${users} { --shared-badge-scale: ${1 / zoom} }`);
+    sheet.replaceSync(`${users} { ${name}: ${1 / zoom} }`);
   };
 }
 
-const usersIn = (sheets: readonly CSSStyleSheet[]): string =>
+const usersOf = (name: string, sheets: readonly CSSStyleSheet[]): string =>
   sheets
     .flatMap((sheet) => [...sheet.cssRules])
-    .filter((rule) => rule instanceof CSSStyleRule && rule.cssText.includes('var(--shared-badge-scale'))
+    .filter((rule) => rule instanceof CSSStyleRule && rule.cssText.includes(`var(${name}`))
     .map((rule) => (rule as CSSStyleRule).selectorText)
     .join();

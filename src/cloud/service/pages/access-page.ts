@@ -90,7 +90,7 @@ export function accessPages(service: Service): Handler[] {
               ${members.map(line)} ${invitedTo(service, board.id).map(invited)}
               <div class="add">
                 <input name="who" value="${who}" list="people" placeholder="Name or email" aria-label="Name or email"
-                  autocomplete="off" ${refusal && html`class="invalid" autofocus`} />
+                  autocomplete="off" data-first ${refusal && html`class="invalid" autofocus`} />
                 <datalist id="people">
                   ${others.map(({ name, email }) => html`<option value="${email}">${name}</option>`)}
                 </datalist>

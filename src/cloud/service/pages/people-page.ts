@@ -59,7 +59,8 @@ export function peoplePages(service: Service): Handler[] {
         <h2>Invite somebody</h2>
         <form method="post" class="card add">
           <input name="invite" type="email" value="${email}" placeholder="Email address" aria-label="Email address"
-            maxlength="254" required data-wrong="Enter an email address." ${refusal?.about === 'email' && html`class="invalid" autofocus`} />
+            maxlength="254" required data-wrong="Enter an email address." data-first
+            ${refusal?.about === 'email' && html`class="invalid" autofocus`} />
           <button class="primary">Invite</button>
         </form>
         ${refusal && html`<p class="field-error" role="alert">${refusal.message}</p>`}

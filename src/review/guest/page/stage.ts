@@ -165,5 +165,5 @@ function draw(): void {
 export function installStage(): void {
   fileShown.hear(draw);
   new ResizeObserver(arrange).observe(byId('stage'));
-  new MutationObserver(arrange).observe(document.body, { attributeFilter: ['data-view'] });
+  new MutationObserver(arrange).observe(document.body, { attributeFilter: ['class', 'data-view'] });
 }
