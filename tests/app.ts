@@ -91,7 +91,11 @@ export class App {
   async answerBox(label: string, key?: string): Promise<void> {
     const box = await this.window('dialog');
     const button = box.getByRole('button', { name: label });
-    await closedBy(box, () => (key ? button.press(key) : button.click()));
+    const press = async () => {
+      // One that has just come unasked takes no answer yet.
+      while (!box.isClosed()) await (key ? button.press(key) : button.click());
+    };
+    await closedBy(box, press);
   }
 
   /** Waits until the page shows what was done: the window's title, for instance, follows in the next frame. */

@@ -14,6 +14,8 @@ export type Question = {
   defaultId: number;
   /** The answer when the box is closed without a choice. */
   cancelId: number;
+  /** The user has done nothing that leads to it, and may be in mid-sentence. */
+  isUnasked: boolean;
 };
 
 export const dialogBridge = {

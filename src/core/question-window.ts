@@ -22,13 +22,8 @@ export function questionWindows<Question, Answer>(host: Pick<Host, 'open'>): Que
   return {
     pending,
     async ask(options, question, otherwise, signal) {
-      const { parent, ...rest } = options;
-      const given = parent?.isOpen()
-        ? // Or a board that is kept on top would hide the question about it.
-          { ...rest, parent, onTop: parent.isOnTop() }
-        : rest;
       const window = await host
-        .open({ frame: false, resizable: false, inTaskbar: false, ...given })
+        .open({ frame: false, resizable: false, inTaskbar: false, ...options })
         .catch(() => undefined);
       if (!window) return otherwise;
       const answer = await new Promise<Answer>((resolve) => {

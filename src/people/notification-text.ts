@@ -1,8 +1,8 @@
 // How notifications read, in the notices of the system as in the list.
 
 import type { MemberNotification, Schedule } from '../cloud/notification.ts';
+import { isolated } from '../model/isolated.ts';
 import { isOneOf } from '../model/reading.ts';
-import { isolated } from '../text/isolated.ts';
 
 export type AssignmentCopy = {
   title: string;

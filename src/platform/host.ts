@@ -30,6 +30,8 @@ export type WindowOptions = {
   /** Shown on `show`, not at once. */
   hidden?: boolean;
   onTop?: boolean;
+  /** Nobody has asked for it: whoever is writing, here or in another program, keeps the keyboard. */
+  isUnasked?: boolean;
   /** Where windows keep the system's frame, it fills its screen without one as soon as it shows. */
   coversScreen?: boolean;
   inTaskbar?: boolean;

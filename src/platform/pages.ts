@@ -210,7 +210,8 @@ export class Pages {
     const { promise, resolve, reject } = withResolvers<Attached>();
     this.#expected = { options, resolve };
     const parent = options.parent?.isOpen() ? (options.parent as BrowserWindow) : undefined;
-    const surface = surfaces.expect(options, await parent?.surface);
+    const onTop = options.onTop || this.#isBoardOnTop();
+    const surface = surfaces.expect({ ...options, onTop }, await parent?.surface);
     const { w, h } = options.size;
     const { x, y } = options.place ?? (await this.#centre(options.size, parent));
     const place = `left=${x},top=${y}`;
@@ -244,8 +245,22 @@ export class Pages {
     }
   }
 
+  get #board(): BrowserWindow | undefined {
+    return [...this.windows.values()][0];
+  }
+
+  /** It would hide all other windows: they lie there with it. */
+  #isBoardOnTop(): boolean {
+    return !!this.#board?.isOnTop();
+  }
+
+  async #stack(): Promise<void> {
+    for (const window of this.windows.values())
+      await this.#options.surfaces.setOnTop(await window.surface, window.isOnTop() || this.#isBoardOnTop());
+  }
+
   /** Over its parent, or else over the board. */
-  async #centre({ w, h }: Size, parent = [...this.windows.values()][0]): Promise<{ x: number; y: number }> {
+  async #centre({ w, h }: Size, parent = this.#board): Promise<{ x: number; y: number }> {
     const over = (await parent?.bounds()) ?? { x: 0, y: 0, w, h };
     return { x: Math.round(over.x + (over.w - w) / 2), y: Math.round(over.y + (over.h - h) / 2) };
   }
@@ -284,7 +299,10 @@ export class Pages {
     this.#tokens.set(token, { host: hostOf(options.page), link });
     const { targetId: target, browserContextId: context } = targetInfo;
     const ids = { target, session: sessionId, window: 0, ...(context && { context }) };
-    const window: BrowserWindow = new BrowserWindow({ devtools, surfaces, surface, ids, options, link, token });
+    const window: BrowserWindow = new BrowserWindow({
+      ...{ devtools, surfaces, surface, ids, options, link, token },
+      stack: () => this.#stack(),
+    });
     this.windows.set(sessionId, window);
     const [{ windowId }] = await Promise.all([
       devtools.send('Browser.getWindowForTarget', {}, sessionId),

@@ -25,6 +25,8 @@ export type WindowParts = {
   link: PageLink;
   /** Lets the page's bridge in. */
   token: string;
+  /** Puts each window on top or not, as it wants to be. */
+  stack(): Promise<void>;
 };
 
 type Capture = NonNullable<Parameters<HostWindow['capture']>[0]>;
@@ -158,8 +160,12 @@ export class BrowserWindow implements HostWindow {
   }
 
   async setOnTop(on: boolean): Promise<void> {
-    await this.#parts.surfaces.setOnTop(await this.surface, on);
+    const before = this.#onTop;
     this.#onTop = on;
+    await this.#parts.stack().catch((error) => {
+      this.#onTop = before;
+      throw error;
+    });
   }
 
   async setFullscreen(on: boolean): Promise<void> {

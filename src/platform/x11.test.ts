@@ -64,6 +64,35 @@ test.runIf(process.platform === 'linux')('a new window shows nothing until it is
   desktop.close();
 });
 
+test.runIf(process.platform === 'linux')('a window that nobody has asked for leaves the keyboard alone', async () => {
+  const { display } = await startDesktop();
+  const { client, open } = await startProgram(display);
+  const desktop = (await X11.connect(display))!;
+  const atom = await new Promise<number>((done) =>
+    client.InternAtom(false, '_NET_ACTIVE_WINDOW', (_, atom) => done(atom)),
+  );
+  const active = () =>
+    new Promise<number>((done) =>
+      client.GetProperty(0, desktop.root, atom, 0, 0, 1, (_, { data }) => done(data.length ? data.readUInt32LE(0) : 0)),
+    );
+  const written = open(0xff0000);
+  client.MapWindow(written);
+  await expect.poll(active).toBe(written);
+  const look = { frame: true, hidden: false, inTaskbar: true, onTop: false };
+  const unasked = open(0x0000ff);
+  const dressed = desktop.dress(unasked, { ...look, isUnasked: true });
+  await wait(50);
+  client.MapWindow(unasked);
+  await dressed;
+  await desktop.reveal(unasked, '#0000ff');
+  expect(await active()).toBe(written);
+  // From now on it is a window like any other.
+  await desktop.activate(unasked);
+  await expect.poll(active).toBe(unasked);
+  client.terminate();
+  desktop.close();
+});
+
 /** Another program that passes everything on, as a network does: the server takes it for the one that opens windows. */
 async function startNetwork(display: string): Promise<{ display: string; end(): void }> {
   const script = `const { connect, createServer } = require('node:net');

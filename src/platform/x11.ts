@@ -28,7 +28,14 @@ type Shape = {
 };
 
 /** What a window is before anybody sees it. */
-export type Dress = { frame: boolean; hidden: boolean; inTaskbar: boolean; onTop: boolean; parent?: number };
+export type Dress = {
+  frame: boolean;
+  hidden: boolean;
+  inTaskbar: boolean;
+  onTop: boolean;
+  isUnasked?: boolean;
+  parent?: number;
+};
 
 /** A part of a window that lies beside it. One without any part counts as whole for some. */
 const nowhere = [-1, -1, 1, 1];
@@ -48,6 +55,9 @@ export class X11 {
   readonly #shape: Shape | undefined;
   /** New windows that nobody shall see yet. */
   readonly #veiled = new Map<number, Promise<void>>();
+  readonly #frameless = new Set<number>();
+  /** New windows that mustn't take the keyboard from anybody. */
+  readonly #modest = new Set<number>();
   readonly #atoms = new Map<string, number>();
   #composite: Promise<Composite> | undefined;
   readonly #seen = new Set<number>();
@@ -82,7 +92,9 @@ export class X11 {
     // Windows come and go between two messages; a request about one that is gone is no failure of ours.
     this.#client.on('error', () => {});
     this.#client.on('event', ({ name, wid, window, x, atom }) => {
-      if (name === 'PropertyNotify' && atom === this.#atoms.get('_MOTIF_WM_HINTS')) void this.#removeFrame(wid);
+      const hasSet = (property: string) => name === 'PropertyNotify' && atom === this.#atoms.get(property);
+      if (hasSet('_MOTIF_WM_HINTS') && this.#frameless.has(wid)) void this.#removeFrame(wid);
+      if (hasSet('WM_HINTS') && this.#modest.has(wid)) void this.#giveKeyboard(wid, false);
       // The browser gives a window its shape anew with each size.
       if (name === 'ShapeNotify' && this.#veiled.has(window!) && x !== nowhere[0]) this.#cut(window!);
     });
@@ -133,13 +145,14 @@ export class X11 {
    * Dresses a new window. It shows nothing until `reveal`, so that nobody sees it without its page. The browser
    * writes wishes of its own about the frame until it shows, and ours come after each of them.
    */
-  async dress(window: number, { frame, hidden, inTaskbar, onTop, parent }: Dress): Promise<void> {
+  async dress(window: number, { frame, hidden, inTaskbar, onTop, isUnasked, parent }: Dress): Promise<void> {
+    if (isUnasked) this.#modest.add(window);
+    if (!frame) this.#frameless.add(window);
+    if (isUnasked || !frame) this.#client.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange });
+    if (isUnasked) await this.#giveKeyboard(window, false);
     // Without the window, its frame would stand there alone.
     if (!frame || hidden || !this.#shape) this.#veiled.set(window, this.#veil(window));
-    if (!frame) {
-      this.#client.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange });
-      await this.#removeFrame(window);
-    }
+    if (!frame) await this.#removeFrame(window);
     if (parent) await this.putOver(window, parent);
     await this.#managed(window);
     if (hidden) await this.hide(window);
@@ -160,6 +173,12 @@ export class X11 {
 
   /** `colour`, such as "#f2f3f7", is what it shows until the browser has drawn what was cut away. */
   async reveal(window: number, colour: string): Promise<void> {
+    // By now, the browser and the window manager have done with it what they do with each new window.
+    if (this.#modest.delete(window)) {
+      await this.#giveKeyboard(window, true);
+      // Without the keyboard, it may have come up below others.
+      await this.#message(window, '_NET_RESTACK_WINDOW', [2, 0, 0]);
+    }
     const veil = this.#veiled.get(window);
     if (!veil) return;
     this.#veiled.delete(window);
@@ -301,6 +320,15 @@ export class X11 {
       return data.length ? data.readUInt32LE(0) : undefined;
     }
     return processOf(ids, window);
+  }
+
+  /** Whether the window takes the keyboard at all. One that doesn't comes up without it, and in front. */
+  async #giveKeyboard(window: number, isTaken: boolean): Promise<void> {
+    const now = await this.#property(window, 'WM_HINTS', 9);
+    const hints = Array.from({ length: 9 }, (_, at) => (now.length > at * 4 ? now.readUInt32LE(at * 4) : 0));
+    // The first word says which of the others count, and this is the second.
+    const next = [hints[0]! | 1, Number(isTaken), ...hints.slice(2)];
+    if (!now.equals(words(next))) await this.#set(window, 'WM_HINTS', 'WM_HINTS', next);
   }
 
   /** The window manager's oldest and still only way: "decorations" is 0, and the first word says that it counts. */

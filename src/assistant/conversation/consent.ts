@@ -2,6 +2,7 @@
 // been talked into it by a mail or a note, and can still name a message of the user's that says nothing of the kind: then he
 // is asked.
 
+import { isolated } from '../../model/isolated.ts';
 import { type Fields, fields, isList, isText, readJson } from '../../model/reading.ts';
 import { actionRow } from '../plan/actions.ts';
 import { jobsOf, type StoredConversation } from './conversation.ts';
@@ -86,7 +87,7 @@ function forBoard(session: Session, key: string): Consent {
     const board = isList(boards) && boards.map(fields).find(({ id }) => id === key);
     if (!board || !isText(board['name'])) continue;
     const whose = isText(board['owner']) ? ` of ${board['owner']}` : board['access'] === 'owner' ? ' of yours' : '';
-    return { question: `Open the board “${board['name'].trim()}”${whose}?`, about };
+    return { question: `Open the board “${isolated(board['name'].trim())}”${whose}?`, about };
   }
   return { question: 'Open another board?', about };
 }

@@ -4,6 +4,7 @@
 import { member, workspaceOwner } from '../../cloud/service/guards.ts';
 import { people } from '../../cloud/service/members.ts';
 import type { Account } from '../../cloud/service/sessions.ts';
+import { isolated } from '../../model/isolated.ts';
 import { type Fields, isOneOf, isWithin } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen, type Store } from '../../service/store.ts';
@@ -61,9 +62,9 @@ export const pay = (service: Service, account: Account, microusd: number): void 
 export const ownerName = (store: Store): string => people(store)[0]!.name;
 
 const missingModel = (store: Store, { role }: Account): string =>
-  `No model is set up yet. ${role === 'owner' ? 'Enter one in Home, under Assistant.' : `${ownerName(store)} can enter one.`}`;
+  `No model is set up yet. ${role === 'owner' ? 'Enter one in Home, under Assistant.' : `${isolated(ownerName(store))} can enter one.`}`;
 
-const notOpened = (store: Store): string => `${ownerName(store)} hasn’t opened the assistant to you.`;
+const notOpened = (store: Store): string => `${isolated(ownerName(store))} hasn’t opened the assistant to you.`;
 const isOff = ({ monthlyMicrousd, capabilities }: Budget): boolean => !capabilities || !monthlyMicrousd;
 
 export function allowanceOf(service: Service, account: Account): Allowance {

@@ -4,6 +4,7 @@ import { createHash, createHmac, randomBytes } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { people } from '../../cloud/service/members.ts';
 import { hash } from '../../cloud/service/sessions.ts';
+import { isolated } from '../../model/isolated.ts';
 import { fields, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { accountPlace } from '../../service/streams.ts';
@@ -54,7 +55,7 @@ export function createLinks(service: Service) {
       const way =
         account === owner.id
           ? 'Enter a client for it in Home, under Assistant.'
-          : `${owner.name} can enter a client for it in Home, under Assistant.`;
+          : `${isolated(owner.name)} can enter a client for it in Home, under Assistant.`;
       throw notSetUp(site, way);
     }
     const state = randomBytes(32).toString('base64url');

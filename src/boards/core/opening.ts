@@ -8,6 +8,7 @@ import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { chooseFiles } from '../../core/last-places.ts';
 import { adoptAsset, publicAssets } from '../../media/core/assets.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { Annotation, Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { jsonText } from '../../platform/json-text.ts';
@@ -161,7 +162,7 @@ export function boardOpener(options: OpeningOptions) {
     if (!copy) return undefined;
     const { response } = await showDialog(canvas.window(), {
       title: 'Open the last changes?',
-      message: `Quillfen ended before the last changes to “${name}” were in its file.`,
+      message: `Quillfen ended before the last changes to “${isolated(name)}” were in its file.`,
       detail: 'They were kept apart, and stay among the recovered boards as well.',
       buttons: ['Open without them', 'Open with them'],
       defaultId: 1,

@@ -6,6 +6,7 @@ import { isOn } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { type FileVersion, fileStatus, keyOf, versionOf } from '../../core/file-version.ts';
 import { requireWritable, unfinishedName } from '../../core/unfinished.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
@@ -162,7 +163,7 @@ function findMedium(original: FileVersion, name: string, earlier: EarlierSaves):
   if (medium) return medium;
   throw new Error(
     isLost
-      ? `The drive with “${name}” does not answer. Check that it is connected before saving.`
+      ? `The drive with “${isolated(name)}” does not answer. Check that it is connected before saving.`
       : `Missing media: ${name}. Reimport it before saving.`,
   );
 }

@@ -11,6 +11,7 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { answerActions, answerWindow, type Works, workingOn } from '../../core/answers.ts';
 import { hearFullscreen } from '../../core/fullscreen.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { Host, HostWindow, SharedView } from '../../platform/host.ts';
 import { callHost } from '../../platform/server.ts';
 import { type CallActions, type Connection, callBridge, callChatBridge, callMembers, type Source } from '../bridge.ts';
@@ -124,7 +125,7 @@ export function boardCalls({ host, players, api, openBoard, canvas, opened, left
   async function show(joined: Connection): Promise<void> {
     const shown = await host.open({
       page: 'call',
-      title: `${joined.name} · Board call`,
+      title: `${isolated(joined.name)} · Board call`,
       size: { w: 880, h: 660 },
       least: { w: 550, h: 420 },
       background: '#1c2025',

@@ -5,6 +5,7 @@ import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { answerActions, answerWindow, type Works, workingOn } from '../../core/answers.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { callMembers, type DirectCallActions, directCallBridge } from '../bridge.ts';
 import type { DirectCall, SeatNews } from '../calls.ts';
@@ -81,11 +82,12 @@ export function directCalls({ host, api, events, boardCalls, callSounds }: Direc
     try {
       const shown = await host.open({
         page: 'direct-call',
-        title: `${call.peer.name} · Quillfen call`,
+        title: `${isolated(call.peer.name)} · Quillfen call`,
         size: { w: 800, h: 650 },
         least: { w: 420, h: 400 },
         background: '#101515',
         frame: true,
+        isUnasked: !call.outgoing,
         themed: false,
         bridge: { name: 'privateCall', members: directCallBridge },
       });

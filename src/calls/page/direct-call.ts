@@ -1,6 +1,7 @@
 // The window of a call from person to person: it rings, is answered, and then shows the other one.
 
 import { type BridgeObject, sentence } from '../../bridge/bridge.ts';
+import { isolated } from '../../model/isolated.ts';
 import { byId } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
 import { call } from '../../page/results.ts';
@@ -42,7 +43,7 @@ function say(text: string): void {
 async function start(): Promise<void> {
   const { callSounds, ...connection } = await call(privateCall.action('bootstrap'));
   ({ call: current, clientId } = connection);
-  document.title = `${current.peer.name} · Quillfen call`;
+  document.title = `${isolated(current.peer.name)} · Quillfen call`;
   for (const id of ['name', 'peer']) byId(id).textContent = current.peer.name;
   drawRinging();
   if (callSounds) ringNow();

@@ -1,6 +1,7 @@
 // The people in a call: a tile for each camera and each shared screen, and a player for each voice. An element lives as
 // long as what it shows.
 
+import { isolated } from '../../model/isolated.ts';
 import { byId, make, update } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
 import { initials } from '../../text/initials.ts';
@@ -64,7 +65,7 @@ function drawTile({ key, person, isMe, isScreen }: Shown): void {
   const track = isScreen ? person.screen : person.camera;
   const { element, video, face, label } = tile;
   const isMuted = !person.microphone;
-  const name = `${person.name || 'Teammate'}${isMe ? ' (you)' : ''}`;
+  const name = `${isolated(person.name || 'Teammate')}${isMe ? ' (you)' : ''}`;
   write(label, `${name}${isScreen ? ' · screen' : isMuted ? ' · muted' : ''}`);
   write(face, initials(person.name) || '?');
   Object.assign(element.dataset, {

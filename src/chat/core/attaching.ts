@@ -8,6 +8,7 @@ import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure, spoken } from '../../core/file-failure.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { Attachment } from '../messages.ts';
 import { isVideoName } from '../naming.ts';
 import type { ChatProgress } from '../requests.ts';
@@ -56,7 +57,7 @@ export async function attachFiles(files: readonly unknown[], attaching: Attachin
       done.push(attachment);
       tell({ completed: attachment });
     } catch (cause) {
-      throw new Error(`Could not attach ${file.name}: ${spoken(cause, 'read this file')}`, { cause });
+      throw new Error(`Could not attach ${isolated(file.name)}: ${spoken(cause, 'read this file')}`, { cause });
     }
   return done;
 }

@@ -31,6 +31,7 @@ export function messageBoxes(host: Pick<Host, 'open'>): ShowDialog {
       title: question.title,
       size: { w: 540, h: 320 },
       background: windowBackground(),
+      isUnasked: question.isUnasked,
       ...(parent && { parent }),
       bridge: { name: 'canvasDialog', members: dialogBridge },
     };
@@ -39,9 +40,9 @@ export function messageBoxes(host: Pick<Host, 'open'>): ShowDialog {
 }
 
 function complete(asked: Partial<Question>): Question {
-  const { title = 'Quillfen', message = '', detail = '', defaultId = 0, cancelId = 0 } = asked;
+  const { title = 'Quillfen', message = '', detail = '', defaultId = 0, cancelId = 0, isUnasked = false } = asked;
   const buttons = asked.buttons?.length ? asked.buttons : ['Okay'];
-  return { title, message, detail, buttons, defaultId, cancelId };
+  return { title, message, detail, buttons, defaultId, cancelId, isUnasked };
 }
 
 function unavailable(): never {

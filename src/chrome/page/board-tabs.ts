@@ -1,6 +1,7 @@
 // The tabs of the title bar: the boards opened lately beside the open one, and Board and Organize under them.
 
 import type { Result } from '../../bridge/bridge.ts';
+import { isolated } from '../../model/isolated.ts';
 import { make } from '../../page/elements.ts';
 import { call, run } from '../../page/results.ts';
 
@@ -22,7 +23,11 @@ export function installRecentBoards({ list, open }: RecentBoards): () => Promise
     if (boards) tabs.replaceChildren(...boards.map(tab), untitled);
   }
   function tab({ id, name }: RecentBoard): HTMLButtonElement {
-    const button = make('button', { type: 'button', title: `Open ${name}` }, make('span', { dir: 'auto' }, name));
+    const button = make(
+      'button',
+      { type: 'button', title: `Open ${isolated(name)}` },
+      make('span', { dir: 'auto' }, name),
+    );
     button.addEventListener(
       'click',
       run(async () => {

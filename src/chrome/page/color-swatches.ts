@@ -1,6 +1,7 @@
 // The lower part of the colour picker: the board's swatches and palettes, saved after every change.
 
 import { isColor } from '../../model/colors.ts';
+import { isolated } from '../../model/isolated.ts';
 import { hearDrag, make } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
 import { keep, kept } from '../../page/storage.ts';
@@ -118,7 +119,7 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
       add(event.dataTransfer!.getData(dragType));
     });
     const edit = iconAction('edit', 'Rename palette', () => rename(palette, element));
-    edit.title = `Rename ${palette.name}`;
+    edit.title = `Rename ${isolated(palette.name)}`;
     const remove = iconAction('close', 'Delete palette', () => {
       library.palettes.splice(library.palettes.indexOf(palette), 1);
       save();
@@ -154,7 +155,7 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
       store();
       // In place: the press that ends the writing may be meant for any button here, which has to stay for it.
       element.title = element.ariaLabel = name;
-      element.querySelector<HTMLElement>(':scope > button')!.title = `Rename ${name}`;
+      element.querySelector<HTMLElement>(':scope > button')!.title = `Rename ${isolated(name)}`;
     });
     element.append(field);
     field.select();

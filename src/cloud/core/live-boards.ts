@@ -14,6 +14,7 @@ import { adoptAsset, findAsset, publicAssets } from '../../media/core/assets.ts'
 import { intactAsset } from '../../media/core/intact.ts';
 import { acceptedAgain } from '../../model/accepted.ts';
 import type { Shared } from '../../model/changes.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import type { LiveEvent } from '../live.ts';
@@ -161,7 +162,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     for (const medium of media) {
       const { path, name } = medium;
       await onDrivesOf([path], () => stat(path)).catch((cause) => {
-        if (isNotAnswering(cause)) throw fileFailure(cause, `open “${name}”`);
+        if (isNotAnswering(cause)) throw fileFailure(cause, `open “${isolated(name)}”`);
         throw new Error('A pending local original is missing. Recovery files are preserved.', { cause });
       });
       await registerMedium(medium);
@@ -207,7 +208,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
       const { ready } = await ask(api, boardMediaRoutes.declare, { board, body });
       if (!ready) await uploadFile(api, path, { kind: 'canvas', target: id });
     } catch (error) {
-      throw fileFailure(error, `send “${name}”`);
+      throw fileFailure(error, `send “${isolated(name)}”`);
     }
   }
 

@@ -7,6 +7,7 @@ import { spoken } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
 import type { OnProgress } from '../../media/progress.ts';
+import { isolated } from '../../model/isolated.ts';
 import { boardMediaRoutes } from '../routes.ts';
 import { type Api, statusOf } from './api.ts';
 import { type AskOptions, ask } from './ask.ts';
@@ -78,7 +79,7 @@ export class LiveUploads {
       if (statusOf(error) !== 400 && !isGone) throw error;
       const reason = isGone ? 'Its file has been moved or deleted. Import it again.' : spoken(error);
       if (!this.#unsendable.has(medium.id))
-        this.#options.onRefusal(`“${medium.name}” can’t be sent to the team. ${reason}`);
+        this.#options.onRefusal(`“${isolated(medium.name)}” can’t be sent to the team. ${reason}`);
       this.#unsendable.add(medium.id);
       return true;
     }

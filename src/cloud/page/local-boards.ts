@@ -1,9 +1,9 @@
 // The boards on this device, as the welcome page and the service's list show them.
 
 import type { LocalBoard } from '../../boards/board-files.ts';
+import { isolated } from '../../model/isolated.ts';
 import { make } from '../../page/elements.ts';
 import { call } from '../../page/results.ts';
-import { isolated } from '../../text/isolated.ts';
 
 type LocalBoards = typeof welcome.localBoards;
 

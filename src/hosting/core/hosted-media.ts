@@ -11,6 +11,7 @@ import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
 import { lanesOf } from '../../media/lanes.ts';
+import { isolated } from '../../model/isolated.ts';
 import { isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
 import { type HostedMedium, isHostable, isId, largestMedium, mediumPart } from '../wire.ts';
@@ -30,12 +31,12 @@ type Options = {
 export async function requireHostable(id: string): Promise<true> {
   const { path = '', name = '' } = (await intactAsset(id)) ?? {};
   if (path && !isHostable(extname(path).toLowerCase()))
-    throw new Error(`Shared boards take pictures, videos, audio and PDFs. “${name}” is none of these.`);
+    throw new Error(`Shared boards take pictures, videos, audio and PDFs. “${isolated(name)}” is none of these.`);
   const { size } = await onDrivesOf([path], () => stat(path)).catch((error) => {
     throw fileFailure(error, `send ${name}`);
   });
   if (size > largestMedium)
-    throw new Error(`The first collaboration version supports files up to 80 MB. “${name}” is larger.`);
+    throw new Error(`The first collaboration version supports files up to 80 MB. “${isolated(name)}” is larger.`);
   return true;
 }
 

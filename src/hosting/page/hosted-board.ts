@@ -16,6 +16,7 @@ import { fitBoard } from '../../canvas/page/view/focus.ts';
 import type { Sent } from '../../cloud/live.ts';
 import { type InStep, keepInStep } from '../../cloud/page/in-step.ts';
 import { diff, type Shared } from '../../model/changes.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { Asset } from '../../model/scene.ts';
 import { announcement } from '../../page/announcement.ts';
 import { call } from '../../page/results.ts';
@@ -162,7 +163,7 @@ function bring(id: string): void {
       },
       (error: Error) => {
         if (live === mine && !mine?.offline)
-          toast(`The others don’t get “${assets.get(id)?.name}”. ${error.message}`, true);
+          toast(`The others don’t get “${isolated(assets.get(id)?.name ?? '')}”. ${error.message}`, true);
       },
     )
     .finally(() => flights.delete(flight));

@@ -10,6 +10,7 @@ import { oneAtATime } from '../../canvas/page/commands/one-at-a-time.ts';
 import { saveScene } from '../../canvas/page/commands/save.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
 import { refuseField } from '../../chrome/page/field-errors.ts';
+import { isolated } from '../../model/isolated.ts';
 import { byId } from '../../page/elements.ts';
 import { dropKeys } from '../../page/hold-keys.ts';
 import { call, run } from '../../page/results.ts';
@@ -150,10 +151,10 @@ function updateLive(): void {
   name.readOnly = !!live;
   if (live) name.value = live.member.name;
   byId('collab-status').textContent = live
-    ? `${live.name} · ${live.member.role}${live.offline ? ' · Connection lost' : ''}`
+    ? `${isolated(live.name)} · ${live.member.role}${live.offline ? ' · Connection lost' : ''}`
     : 'Host a board on this computer, or join an invitation.';
   const people = byId('collab-people');
-  people.textContent = (live?.people ?? []).map(({ name, role }) => `${name} (${role})`).join(' · ');
+  people.textContent = (live?.people ?? []).map(({ name, role }) => `${isolated(name)} (${role})`).join(' · ');
   people.hidden = !people.textContent;
   if (!live) {
     byId<HTMLInputElement>('collab-invitation').value = '';
@@ -179,7 +180,7 @@ const megabytes = (media: readonly StoredMedium[]): string =>
 function showStorage(media: readonly StoredMedium[]): void {
   const unused = media.filter(({ used }) => !used);
   const eligible = media.filter((medium) => medium.eligible);
-  const line = (medium: StoredMedium): string => `${medium.name} - ${megabytes([medium])}`;
+  const line = (medium: StoredMedium): string => `${isolated(medium.name)} - ${megabytes([medium])}`;
   removable = eligible.map(({ id }) => id);
   const report = byId('collab-report');
   report.hidden = !live;

@@ -5,6 +5,7 @@ import { basename, isAbsolute } from 'node:path';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { chooseFiles } from '../../core/last-places.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { Asset } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import type { ImportResult } from '../incoming.ts';
@@ -50,7 +51,7 @@ export async function registerFiles(paths: unknown[], refusal: string): Promise<
     // Once for hundreds of files.
     else if (!isHeldUp) {
       isHeldUp = true;
-      result.errors.push(`The drive with “${name}” does not answer. Check that it is connected.`);
+      result.errors.push(`The drive with “${isolated(name)}” does not answer. Check that it is connected.`);
     }
   }
   return result;

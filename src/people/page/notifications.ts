@@ -1,9 +1,9 @@
 // The list of notifications, and what the user wants to see and hear of them.
 
 import type { MemberNotification } from '../../cloud/notification.ts';
+import { isolated } from '../../model/isolated.ts';
 import { make } from '../../page/elements.ts';
 import { call } from '../../page/results.ts';
-import { isolated } from '../../text/isolated.ts';
 import { assignmentCopy, deed } from '../notification-text.ts';
 import type { Preferences } from '../requests.ts';
 import { type FaultLine, faultLine, fillLater, openPeopleDialog } from './dialog.ts';

@@ -2,6 +2,7 @@
 
 import { networks, readSocials } from '../../cloud/profile.ts';
 import type { Profile } from '../../cloud/routes.ts';
+import { isolated } from '../../model/isolated.ts';
 import { make } from '../../page/elements.ts';
 import { labelled } from '../../page/inputs.ts';
 import { call, run } from '../../page/results.ts';
@@ -12,7 +13,7 @@ export const linkButtons = (profile: Profile): HTMLElement[] =>
     const shown = name === 'Email' ? profile.email : url;
     const button = make(
       'button',
-      { type: 'button', className: 'profile-link', title: `${name} — ${shown}` },
+      { type: 'button', className: 'profile-link', title: `${isolated(name)} — ${shown}` },
       make('i', { ariaHidden: 'true' }, sign),
       make('span', {}, name),
       make('span', {}, shown),

@@ -1,6 +1,7 @@
 // What members of the board ask each other to look at or to do: the list of it, and the form for something new.
 
 import type { Profile } from '../../cloud/routes.ts';
+import { isolated } from '../../model/isolated.ts';
 import { startOf } from '../../model/start-of.ts';
 import { dateField } from '../../page/date-field.ts';
 import { make } from '../../page/elements.ts';
@@ -60,7 +61,7 @@ export function taskPanel(panel: TaskPanel): void {
     return make(
       'article',
       { className: `people-card${id === focus ? ' is-focus' : ''}` },
-      make('strong', { dir: 'auto' }, `@${assignee} - ${title}`),
+      make('strong', { dir: 'auto' }, `${isolated(`@${assignee}`)} - ${isolated(title)}`),
       make('span', {}, kind === 'task' ? state : 'Mention'),
       ...(notes ? [make('p', { dir: 'auto' }, notes)] : []),
       make('footer', {}, locate, ...(canEdit && kind === 'task' ? [turn] : [])),

@@ -15,6 +15,7 @@ import { fileFailure } from '../../core/file-failure.ts';
 import type { AssetRecord } from '../../media/core/assets.ts';
 import { smallerPicture } from '../../media/core/smaller-picture.ts';
 import { mimeType } from '../../media/media-types.ts';
+import { isolated } from '../../model/isolated.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Clipboard, Secrets } from '../../platform/host.ts';
 import type { ReviewActions } from '../links/requests.ts';
@@ -180,10 +181,13 @@ async function snapshot(
   if (!asset || !canPublish(extension))
     throw new Error('Use PNG/JPG/GIF/WebP/AVIF/BMP, MP4/WebM, PDFs or notes for browser reviews.');
   const { size } = await onDrivesOf([asset.path], () => stat(asset.path)).catch((cause) => {
-    if (isNotAnswering(cause)) throw fileFailure(cause, `publish “${name}”`);
-    throw new Error(`“${name}” is not on this computer at the moment. Wait until it has arrived, or leave it out.`, {
-      cause,
-    });
+    if (isNotAnswering(cause)) throw fileFailure(cause, `publish “${isolated(name)}”`);
+    throw new Error(
+      `“${isolated(name)}” is not on this computer at the moment. Wait until it has arrived, or leave it out.`,
+      {
+        cause,
+      },
+    );
   });
   const own = asset.type === 'image' ? await stillOf(asset.id) : thumbnail;
   const still = own && (await smallerPicture(own, reviewLimits.still).catch(() => undefined));

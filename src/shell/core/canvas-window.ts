@@ -140,6 +140,7 @@ function watchOver(board: HostWindow, showDialog: ShowDialog, keepAutosave: () =
       message: 'You can wait, or close it.',
       detail: 'Closing loses the changes since the last save.',
       buttons: ['Wait', 'Close'],
+      isUnasked: true,
     };
     while (!signal.aborted) {
       const { response } = await showDialog(board, question, signal);
@@ -158,6 +159,7 @@ function watchOver(board: HostWindow, showDialog: ShowDialog, keepAutosave: () =
       title: 'The board stopped working',
       message: 'Its window was opened again.',
       detail: 'Your work up to the last autosave is kept: choose "Recover an unsaved board…" in the More menu.',
+      isUnasked: true,
     });
   });
 }

@@ -1,6 +1,7 @@
 // What the owner does with test users, and what one of them finds in his own view.
 
 import type { MemberNotification } from '../../cloud/notification.ts';
+import { isolated } from '../../model/isolated.ts';
 import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { call } from '../../page/results.ts';
@@ -91,7 +92,7 @@ function card(dialog: Dialog, user: TestUser, boards: TestUsers['boards']): HTML
   };
   const picture = avatar(user);
   picture.role = 'img';
-  picture.ariaLabel = `${user.name} avatar`;
+  picture.ariaLabel = `${isolated(user.name)} avatar`;
   return make(
     'article',
     {},
@@ -120,7 +121,7 @@ const kinds: Partial<Record<string, string>> = {
 
 /** Of one of the test users for the owner; within a view, one's own. */
 export async function openInbox(user?: TestUser): Promise<void> {
-  const dialog = openPart(user ? `${user.name} inbox · Test user` : 'My notifications · Test user');
+  const dialog = openPart(user ? `${isolated(user.name)} inbox · Test user` : 'My notifications · Test user');
   const whose = user && { userId: user.id };
   const refresh = async (): Promise<void> => {
     const { notifications } = await call(board.testUsers('inbox', { ...whose }));

@@ -2,6 +2,7 @@
 
 import { sentence } from '../../bridge/bridge.ts';
 import { prepareCanvasUpdate } from '../../canvas/page/commands/settle.ts';
+import { isolated } from '../../model/isolated.ts';
 import { make } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
 import { call, run } from '../../page/results.ts';
@@ -86,7 +87,7 @@ function viewBanner({ user, unavailable }: ViewState): HTMLElement {
     'section',
     { className: 'test-user-banner vq-bar', ariaLabel: 'Test-user view' },
     avatar(user),
-    make('strong', { dir: 'auto' }, `Viewing as ${user.name}`),
+    make('strong', { dir: 'auto' }, `Viewing as ${isolated(user.name)}`),
     fault,
     button('My notifications', () => openInbox()),
     button('My assignments', openAssignments),
@@ -94,7 +95,7 @@ function viewBanner({ user, unavailable }: ViewState): HTMLElement {
     button('Return to my account', () => call(board.testUsers('return'))),
   );
   document.body.classList.add('test-user-view');
-  document.body.dataset['title'] = `Test user · ${user.name} · Quillfen`;
+  document.body.dataset['title'] = `Test user · ${isolated(user.name)} · Quillfen`;
   document.title = document.body.dataset['title'];
   document.body.append(element);
   return element;

@@ -1,5 +1,6 @@
 // The one way out of a widget: it may ask the assistant for something, and the user decides in a dialog.
 
+import { isolated } from '../../model/isolated.ts';
 import { openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { isMeant } from '../../page/startle.ts';
@@ -82,7 +83,7 @@ function consentDialog(
   });
   const uses = `${email ? 'Uses your linked Gmail. ' : ''}${board ? 'Includes this board as context. ' : ''}`;
   const dialog = openDialog(
-    { title: `${name} wants to use Assistant`, ariaLabel: 'Widget request', className: 'medium' },
+    { title: `${isolated(name)} wants to use Assistant`, ariaLabel: 'Widget request', className: 'medium' },
     make('blockquote', { className: 'widget-prompt', tabIndex: 0 }, prompt),
     make('p', {}, `${uses}Linked services may be read to prepare a proposal. Board changes and uploads require Apply.`),
     make(

@@ -1,6 +1,7 @@
 // "My widgets": the user's own widgets on this computer, to be put on the board again, and the dialog that adds
 // one to them.
 
+import { isolated } from '../../model/isolated.ts';
 import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { hearDrag, make } from '../../page/elements.ts';
 import { attempt, call, run } from '../../page/results.ts';
@@ -69,7 +70,7 @@ export function openLibrary(use: Use, replacing = false): void {
   ): HTMLElement {
     const { id, name, group } = widget;
     const place = make('select', {
-      ariaLabel: `Group for ${name}`,
+      ariaLabel: `Group for ${isolated(name)}`,
       onchange: () => save(moved(widgets, id, place.value)),
     });
     place.append(...groups.map((each) => new Option(each || ungrouped, each, false, each === group)));
@@ -77,7 +78,12 @@ export function openLibrary(use: Use, replacing = false): void {
       make(
         'button',
         {
-          ...{ type: 'button', className: 'icon-button small', ariaLabel: `Move ${name} ${where}`, disabled: !other },
+          ...{
+            type: 'button',
+            className: 'icon-button small',
+            ariaLabel: `Move ${isolated(name)} ${where}`,
+            disabled: !other,
+          },
           onclick: () => other && save(moved(widgets, id, group, { id: other.id, after })),
         },
         sign,
@@ -85,7 +91,7 @@ export function openLibrary(use: Use, replacing = false): void {
     const element = make(
       'div',
       { className: 'list-row', id: rowId(id), draggable: true },
-      make('span', { className: 'widget-grip', title: `Drag ${name}`, ariaHidden: 'true' }, '⠿'),
+      make('span', { className: 'widget-grip', title: `Drag ${isolated(name)}`, ariaHidden: 'true' }, '⠿'),
       make('button', { type: 'button', className: 'bare', onclick: () => choose(widget) }, name),
       place,
       step('↑', 'up', previous, false),

@@ -1,6 +1,7 @@
 // The widgets that run on this page, each in a frame with a process of its own. They stop when nobody sees them: out
 // of view, or in a window that has lost the focus.
 
+import { isolated } from '../../model/isolated.ts';
 import type { Item } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
 import { loadable } from '../../page/loadable.ts';
@@ -80,7 +81,11 @@ export async function startPreview(item: Item, element: HTMLElement, use: Use): 
     forget();
     return undefined;
   }
-  const frame = make('iframe', { title: `${item.name} preview`, referrerPolicy: 'no-referrer', src: loadable(url) });
+  const frame = make('iframe', {
+    title: `${isolated(item.name)} preview`,
+    referrerPolicy: 'no-referrer',
+    src: loadable(url),
+  });
   frame.sandbox.add('allow-scripts');
   // Else it could hear what is typed on the board.
   frame.allow = "focus-without-user-activation 'none'";

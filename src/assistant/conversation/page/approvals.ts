@@ -1,5 +1,6 @@
 // What the assistant waits for the user to allow or to answer: a card each, between the conversation and the composer.
 
+import { isolated } from '../../../model/isolated.ts';
 import { type Fields, fields, isList } from '../../../model/reading.ts';
 import { setChildren } from '../../../page/children.ts';
 import { byId, make, update } from '../../../page/elements.ts';
@@ -38,7 +39,7 @@ function wayTo(id: string): HTMLElement {
   const way =
     ways.get(id) ?? make('button', { type: 'button', className: 'waits', onclick: () => void told(open)(id) });
   ways.set(id, way);
-  update(way, { textContent: `“${conversation(id)?.title}” needs your input` });
+  update(way, { textContent: `“${isolated(conversation(id)?.title ?? '')}” needs your input` });
   return way;
 }
 const ways = new Map<string, HTMLButtonElement>();

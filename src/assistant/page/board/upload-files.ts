@@ -3,6 +3,7 @@
 import { edit } from '../../../canvas/page/board/edits.ts';
 import { prefs } from '../../../canvas/page/board/preferences.ts';
 import { scene } from '../../../canvas/page/board/scene.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { demand } from '../../../model/reading.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
@@ -24,8 +25,8 @@ export async function uploadFiles(actions: readonly Action[]): Promise<string> {
     );
     const { results, failures } = await call(board.ai('dropbox-upload', { ids, folder: String(folder) }));
     for (const { name, path, alreadyPresent } of results)
-      lines.push([`${alreadyPresent ? 'Already present' : 'Uploaded'}: ${name}`, path]);
-    for (const { name, error } of failures) lines.push([`Needs attention: ${name}`, error]);
+      lines.push([`${alreadyPresent ? 'Already present' : 'Uploaded'}: ${isolated(name)}`, path]);
+    for (const { name, error } of failures) lines.push([`Needs attention: ${isolated(name)}`, error]);
     demand(scene === open, 'Board changed. Completed Dropbox uploads remain in the destination.');
   }
   const size = { w: 480, h: 500 };

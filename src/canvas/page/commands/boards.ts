@@ -1,10 +1,10 @@
 // Other boards on this page: opened or begun by the user, or handed over by the core.
 
 import type { BoardLoad, Command } from '../../../boards/board-files.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { openList } from '../../../page/announcement.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { opening, setOpening } from '../board/access.ts';
 import { markChanged } from '../board/edits.ts';
 import { emptyScene, hasPlace } from '../board/scene.ts';

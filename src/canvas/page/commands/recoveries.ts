@@ -3,10 +3,10 @@
 import { recoveryLabel } from '../../../boards/archive.ts';
 import type { Recovery } from '../../../boards/board-files.ts';
 import { addMenuEntry } from '../../../chrome/page/menus.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { boardLoaded, thisBoard } from '../board/scene.ts';
 import { scheduleAutosave } from './autosave.ts';
 import { arrived } from './boards.ts';

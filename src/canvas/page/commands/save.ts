@@ -2,6 +2,7 @@
 
 import type { SaveChoice } from '../../../boards/board-files.ts';
 import { takeColorsAlong } from '../../../chrome/page/color-storage.ts';
+import { isolated } from '../../../model/isolated.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
@@ -85,7 +86,7 @@ async function save(as: boolean): Promise<void> {
       if (!markSaved(saving)) markUnsaved();
     }
     const isOnHome = 'opened' in saved || ('homeSaved' in saved && saved.homeSaved);
-    const goesOn = 'moved' in saved ? ` You go on in “${saved.name}”.` : '';
+    const goesOn = 'moved' in saved ? ` You go on in “${isolated(saved.name)}”.` : '';
     toast(isOnHome ? 'Saved to My boards on Home.' : as ? `Local copy saved.${goesOn}` : 'Board saved.');
   } finally {
     hideProgress?.();

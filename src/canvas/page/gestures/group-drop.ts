@@ -11,11 +11,11 @@ import {
   releaseGroupExit,
 } from '../../../model/group-drop.ts';
 import { pruneGroups } from '../../../model/grouping.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { ancestors, groupBounds, isFolded } from '../../../model/layout.ts';
 import type { Point } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { toast } from '../../../page/toast.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { nestGroups, nestingTarget } from '../../nesting.ts';
 import { camera } from '../board/camera.ts';
 import { scene } from '../board/scene.ts';

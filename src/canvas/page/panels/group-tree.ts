@@ -1,5 +1,6 @@
 // The tree of groups in the layers palette, with the items in them. Things are dragged into groups here, and out.
 
+import { isolated } from '../../../model/isolated.ts';
 import { ancestors, children } from '../../../model/layout.ts';
 import { type Group, type Item, limits } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
@@ -116,7 +117,7 @@ function rename(place: HTMLElement, id: string): void {
   const group = scene.groups.find((each) => each.id === id);
   if (!group || ancestors(scene, id).some(({ locked }) => locked)) return;
   renameField(place, group.name, {
-    label: `Rename group ${group.name}`,
+    label: `Rename group ${isolated(group.name)}`,
     limit: limits.name,
     confirm: run((name: string) => renameGroup(id, name)),
   });
@@ -129,28 +130,28 @@ function drawGroup(row: HTMLElement, { group, depth, isLocked }: GroupPlace): vo
   row.style.setProperty('--depth', String(depth));
   row.classList.toggle('selected', groupSelection.has(id));
   row.classList.toggle('hidden-branch', !isVisible);
-  drawFold(part(row, '.row-fold'), id, `Expand children of ${name}`);
+  drawFold(part(row, '.row-fold'), id, `Expand children of ${isolated(name)}`);
   drawState(
     part(row, '.row-eye'),
     isVisible,
     isVisible ? 'eye' : 'eyeoff',
-    `${isVisible ? 'Hide' : 'Show'} group ${name}`,
+    `${isVisible ? 'Hide' : 'Show'} group ${isolated(name)}`,
   );
   const solo = part(row, '.row-solo');
-  solo.title = solo.ariaLabel = `${soloGroup === id ? 'Unsolo' : 'Solo'} group ${name}`;
+  solo.title = solo.ariaLabel = `${soloGroup === id ? 'Unsolo' : 'Solo'} group ${isolated(name)}`;
   solo.ariaPressed = String(soloGroup === id);
   const label = part(row, '.row-name');
   label.textContent = name;
-  label.title = `Select group ${name}`;
+  label.title = `Select group ${isolated(name)}`;
   const edit = part<HTMLButtonElement>(row, '.row-rename');
-  edit.title = edit.ariaLabel = `Rename group ${name}`;
+  edit.title = edit.ariaLabel = `Rename group ${isolated(name)}`;
   edit.disabled = isLocked;
-  const lockLabel = `${group.locked ? 'Unlock' : 'Lock'} group ${name}`;
+  const lockLabel = `${group.locked ? 'Unlock' : 'Lock'} group ${isolated(name)}`;
   drawState(part(row, '.row-lock'), !!group.locked, group.locked ? 'lock' : 'unlock', lockLabel);
   drawColor(part(row, '.row-color'), color);
   const leave = part(row, '.row-leave');
   leave.hidden = !parentId;
-  leave.title = leave.ariaLabel = `Move ${name} out of group`;
+  leave.title = leave.ariaLabel = `Move ${isolated(name)} out of group`;
 }
 
 type MemberPlace = { readonly item: Item; readonly depth: number; readonly isLocked: boolean };
@@ -184,8 +185,8 @@ function drawMember(row: HTMLElement, { item, depth, isLocked }: MemberPlace): v
   row.classList.toggle('selected', selected.has(item.id));
   const name = part(row, '.row-name');
   name.textContent = label;
-  name.title = `Select ${label}`;
+  name.title = `Select ${isolated(label)}`;
   const leave = part<HTMLButtonElement>(row, '.row-leave');
-  leave.title = leave.ariaLabel = `Move ${label} out of group`;
+  leave.title = leave.ariaLabel = `Move ${isolated(label)} out of group`;
   leave.disabled = isHeld;
 }

@@ -1,5 +1,6 @@
 // The menu behind a layer's "more" button.
 
+import { isolated } from '../../../model/isolated.ts';
 import { type Direction, shiftLayer } from '../../../model/layers.ts';
 import { make } from '../../../page/elements.ts';
 import { placeBeside } from '../../../page/floating.ts';
@@ -63,7 +64,7 @@ function openMenu(button: HTMLElement, id: string): void {
         const element: WithMenu | undefined = nodes.get(item.id);
         if (!element?._widgetMenu) return [];
         const { right, bottom } = button.getBoundingClientRect();
-        return row(`Widget actions: ${item.name}`, () => element._widgetMenu!(right, bottom));
+        return row(`Widget actions: ${isolated(item.name)}`, () => element._widgetMenu!(right, bottom));
       }),
   );
   menu.addEventListener('toggle', ({ newState }) => {

@@ -1,5 +1,6 @@
 // The rows of the layers palette that stand for layers, for the items on them, and for layers without any.
 
+import { isolated } from '../../../model/isolated.ts';
 import { layerBranch, shiftItems } from '../../../model/layers.ts';
 import type { Item, Layer } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
@@ -80,14 +81,14 @@ function drawLayer(row: HTMLElement, { layer, depth, count, isHolding, canFold, 
   drawColor(part(row, '.row-color'), layer.color);
   const name = part(row, '.row-name');
   name.textContent = layer.name;
-  name.title = `Select layer ${layer.name}`;
+  name.title = `Select layer ${isolated(layer.name)}`;
   const total = part(row, '.layer-count');
   total.textContent = String(count);
   total.ariaLabel = counted(count, 'asset');
   drawState(part(row, '.row-eye'), isVisible, isVisible ? 'eye' : 'eyeoff', isVisible ? 'Hide layer' : 'Show layer');
   nameButtons(row, '.row-fold, .row-color, .row-eye', layer.name);
   const more = part(row, '.row-more');
-  more.title = more.ariaLabel = `Layer actions: ${layer.name}`;
+  more.title = more.ariaLabel = `Layer actions: ${isolated(layer.name)}`;
 }
 
 function selectBranch(id: string): void {
@@ -141,7 +142,7 @@ function drawItem(row: HTMLElement, { item, depth, isFirst, isLast }: ItemPlace)
   row.classList.toggle('selected', selected.has(item.id));
   const name = part(row, '.row-name');
   name.textContent = item.name || item.type;
-  name.title = `Select ${name.textContent}`;
+  name.title = `Select ${isolated(name.textContent)}`;
   nameButtons(row, '.row-up, .row-down', name.textContent);
   part<HTMLButtonElement>(row, '.row-up').disabled = isFirst;
   part<HTMLButtonElement>(row, '.row-down').disabled = isLast;

@@ -4,7 +4,7 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
-import { item } from '../../../../tests/small-scene.ts';
+import { group, item } from '../../../../tests/small-scene.ts';
 import type { Layer } from '../../../model/scene.ts';
 
 declare const access: typeof import('../board/access.ts');
@@ -120,4 +120,23 @@ test('after Delete, the next row has the keyboard, and Tab goes on in the list',
   await expect.poll(focused).toBe(third);
   await board.page.keyboard.press('Tab');
   expect(await board.page.evaluate(() => !!document.activeElement?.closest('#layers-list'))).toBe(true);
+});
+
+test('names from right to left stay whole in the sentences around them', async () => {
+  const name = 'לוח 12 (חדש)';
+  await board.show({
+    items: [item('a', { x: 300, y: 300, name, layerId: 'L' }), item('b', { x: 400, y: 300, name, groupId: 'g' })],
+    layers: [{ id: 'L', name }],
+    groups: [group('g', { name })],
+  });
+  const said = () =>
+    board.page.evaluate((name) => {
+      const texts = [...document.querySelectorAll('*')].flatMap((element) => [
+        ...['title', 'aria-label', 'placeholder'].map((attribute) => element.getAttribute(attribute) ?? ''),
+        ...[...element.childNodes].map((node) => (node instanceof Text ? node.data : '')),
+      ]);
+      return [...new Set(texts.filter((text) => text.includes(name) && text !== name))];
+    }, name);
+  await expect.poll(async () => (await said()).length).toBeGreaterThan(8);
+  expect((await said()).filter((text) => !text.includes(`\u2068${name}\u2069`))).toEqual([]);
 });

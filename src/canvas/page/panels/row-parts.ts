@@ -1,5 +1,6 @@
 // What the rows of the layers palette are made of.
 
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { type IconName, icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
@@ -71,7 +72,8 @@ export function drawColor(field: HTMLInputElement, color = ''): void {
 
 /** Says whose buttons these are to whoever can't see the row around them. */
 export function nameButtons(row: HTMLElement, selector: string, name: string): void {
-  for (const button of row.querySelectorAll<HTMLElement>(selector)) button.ariaLabel = `${button.title}: ${name}`;
+  for (const button of row.querySelectorAll<HTMLElement>(selector))
+    button.ariaLabel = `${button.title}: ${isolated(name)}`;
 }
 
 /** Finds the parts of a row again. */

@@ -1,8 +1,8 @@
 // Says what has been selected.
 
+import { isolated } from '../../../model/isolated.ts';
 import { atRest } from '../../../page/frames.ts';
 import { say } from '../../../page/spoken.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { travelled } from '../board/history.ts';
 import { selected, selectedAnnotations, selectedItems, selectionChanged, selectionGroups } from '../board/selection.ts';
 

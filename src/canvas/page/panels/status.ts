@@ -1,11 +1,11 @@
 // What the title bar says of the board: its name, whether there is something to save, and what can be undone.
 
+import { isolated } from '../../../model/isolated.ts';
 import { announcement, hearAll, openList } from '../../../page/announcement.ts';
 import { byId, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
 import { counted } from '../../../text/counted.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { accessChanged, isViewer, opening, uploads } from '../board/access.ts';
 import { showRefusals } from '../board/command-table.ts';
 import { boardChanged, boardClean, boardMarked, hasUnsavedWork } from '../board/edits.ts';

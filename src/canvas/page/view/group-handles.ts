@@ -1,6 +1,7 @@
 // The corners of a selected group's border, to be dragged or moved with the arrow keys.
 
 import { type Corner, corners } from '../../../model/corners.ts';
+import { isolated } from '../../../model/isolated.ts';
 import {
   ancestors,
   descendantGroups,
@@ -51,7 +52,7 @@ function drawHandles(): void {
     const { x, y, w, h } = groupBounds(scene, group);
     for (const corner of corners) {
       const handle = handleOf(group, corner) ?? addHandle(group, corner);
-      handle.ariaLabel = `Resize ${group.name} ${corner}`;
+      handle.ariaLabel = `Resize ${isolated(group.name)} ${corner}`;
       handle.style.translate = `${corner.endsWith('w') ? x : x + w}px ${corner.startsWith('n') ? y : y + h}px`;
     }
   }

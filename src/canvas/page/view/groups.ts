@@ -2,6 +2,7 @@
 // as long as it is to be seen. A drag may show a frame other than it is, to say where things will land.
 
 import { changesAround, idsIn } from '../../../model/changes.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { ancestors, children, groupBounds, isFolded, members } from '../../../model/layout.ts';
 import type { Group, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
@@ -178,7 +179,7 @@ function draw(group: Group): void {
   update(count, { textContent: total });
   review.hidden = !isReviewed;
   fold.title = collapsed ? 'Expand group' : 'Collapse group';
-  fold.ariaLabel = `${collapsed ? 'Expand' : 'Collapse'} ${name}`;
+  fold.ariaLabel = `${collapsed ? 'Expand' : 'Collapse'} ${isolated(name)}`;
   fold.ariaExpanded = String(!collapsed);
 }
 

@@ -1,6 +1,7 @@
 // Bringing one object into view, which a link, a task or a record of a table leads to. Whoever follows one sees where it
 // is, or learns why not.
 
+import { isolated } from '../../../model/isolated.ts';
 import { ancestors, groupBounds, isFolded } from '../../../model/layout.ts';
 import type { Annotation, Item } from '../../../model/scene.ts';
 import { toast } from '../../../page/toast.ts';
@@ -61,7 +62,7 @@ function showFolded(groupId: string | null | undefined): void {
   if (!group || isGroupHidden(group)) throw new Error('This object is hidden. Show its layer or its group to see it.');
   setSelection([], [group.id]);
   moveCamera(fitted([groupBounds(scene, group)], viewport, trayWidth()));
-  toast(`This object is in the folded group “${group.name}”. Double-click it to unfold it.`);
+  toast(`This object is in the folded group “${isolated(group.name)}”. Double-click it to unfold it.`);
 }
 
 /** To the middle of the view, as large as it is. */

@@ -1,5 +1,6 @@
 // The strip of files that wait in a draft: pictures and videos as they are, others by their names.
 
+import { isolated } from '../../../model/isolated.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
 import { type IconName, iconButton } from '../../../page/icons.ts';
@@ -67,7 +68,7 @@ export function attachmentStrip(): Strip {
 
 function tag(file: Attachment, remove: () => void): HTMLElement {
   const { name, size, preview, videoPreview, uploading } = file;
-  const label = `${name} · ${fileSize(size)}`;
+  const label = `${isolated(name)} · ${fileSize(size)}`;
   const element = make('div', { className: 'bc-tag', title: name, role: 'group', ariaLabel: label });
   if (isVideoName(name) && videoPreview) element.append(video(file));
   else if (!preview || !imagePreview(file, element)) {
@@ -78,7 +79,7 @@ function tag(file: Attachment, remove: () => void): HTMLElement {
     const wait = isVideoName(name) ? 'Uploading video' : 'Uploading attachment';
     element.append(make('span', { className: 'bc-uploading', role: 'status', ariaLabel: wait }));
   }
-  const button = iconButton(make('button', { type: 'button' }), 'close', `Remove ${name}`)!;
+  const button = iconButton(make('button', { type: 'button' }), 'close', `Remove ${isolated(name)}`)!;
   button.classList.add('small', 'on-picture');
   button.addEventListener('click', remove);
   element.append(button);

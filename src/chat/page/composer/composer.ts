@@ -1,10 +1,10 @@
 // The form at the foot of the chat, in which messages are written. It lives as long as the panel and shows the draft of
 // the conversation or the thread that is open.
 
+import { isolated } from '../../../model/isolated.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
 import { restoreSelection } from '../../../text/page/selection.ts';
 import { conversationName } from '../../naming.ts';

@@ -2,6 +2,7 @@
 // keeps all its words, and goes again under the same id, so that it arrives once.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { composeModel, composeText } from '../../compose.ts';
 import { mentioned } from '../../mentions.ts';
@@ -36,13 +37,17 @@ export const outgoingIn = (contextId: string, thread: string | undefined): Local
 export const allOutgoing = (): LocalMessage[] => [...outgoing.values()];
 export const isAnyInFlight = (): boolean => allOutgoing().some(({ inFlight }) => inFlight);
 
-/** For another window, which doesn't hear what becomes of those on their way: they may have to go again. */
-export const outgoingElsewhere = (): LocalMessage[] =>
-  allOutgoing().map((message) => (message.inFlight ? { ...message, inFlight: false, failed: true } : message));
-
-/** From another window. */
+/** From another window. Nobody hears what becomes of those that were on their way: they may have to go again. */
 export function addOutgoing(all: readonly LocalMessage[]): void {
-  for (const message of all) outgoing.set(message.id, message);
+  for (const message of all)
+    outgoing.set(message.id, message.inFlight ? { ...message, inFlight: false, failed: true } : message);
+  outgoingChanged.tell();
+}
+
+/** What other windows of the chat have under way. */
+const elsewhere = new Map<string, readonly LocalMessage[]>();
+export function heardOutgoing(window: string, messages: readonly LocalMessage[]): void {
+  elsewhere.set(window, messages);
   outgoingChanged.tell();
 }
 
@@ -56,6 +61,8 @@ export function clearOutgoing(): void {
 export function arrived(ids: Iterable<string>): LocalMessage[] {
   const copies = [...ids].flatMap((id) => outgoing.get(id) ?? []);
   for (const { id } of copies) outgoing.delete(id);
+  // Some were taken for lost, since no answer had come.
+  if (copies.some(({ failed }) => failed)) queueMicrotask(() => outgoingChanged.tell());
   return copies;
 }
 
@@ -69,7 +76,13 @@ export const isReady = (draft: Draft): boolean => isWritten(draft) && !isUploadi
 
 const uploadingName = ({ files }: Draft): string => {
   const name = files.find(({ uploading }) => uploading)?.name;
-  return !name ? 'a file' : isPictureName(name) ? 'the picture' : isVideoName(name) ? 'the video' : `“${name}”`;
+  return !name
+    ? 'a file'
+    : isPictureName(name)
+      ? 'the picture'
+      : isVideoName(name)
+        ? 'the video'
+        : `“${isolated(name)}”`;
 };
 
 /** Sends what has been written in a conversation, and empties the draft. */
@@ -124,9 +137,11 @@ export function retry({ id }: Pick<Message, 'id'>): void {
   void deliver({ id });
 }
 
-/** By place: where something waits for the user to send it again. */
+/** By place: where something waits for the user to send it again, in whichever window. */
 export const unsentPlaces = (): Map<string, LocalMessage['place']> =>
-  new Map(allOutgoing().flatMap(({ failed, place }) => (failed ? [[place.id, place]] : [])));
+  new Map(
+    [allOutgoing(), ...elsewhere.values()].flat().flatMap(({ failed, place }) => (failed ? [[place.id, place]] : [])),
+  );
 
 export async function deliver({ id }: Pick<Message, 'id'>): Promise<void> {
   const message = outgoing.get(id);

@@ -1,6 +1,7 @@
 // The picker of GIFs, which stands in the chat above the composer. The workspace's owner connects GIPHY once, with a key.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
@@ -183,7 +184,7 @@ function searchView({ find, isOpen, isConnected, first, choose }: Search): HTMLE
       const image = make('img', { loading: 'lazy', alt: '', width, height, draggable: false });
       image.src = gifSource(gif.preview);
       const button = make('button', { type: 'button', className: 'bc-giphy-result', title }, image);
-      button.ariaLabel = `Choose ${title}`;
+      button.ariaLabel = `Choose ${isolated(title)}`;
       button.addEventListener('click', () => choose(gif));
       const shorter = heights[1]! < heights[0]! ? 1 : 0;
       const column = columns[shorter]!;

@@ -2,13 +2,13 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
 import { call } from '../../../page/results.ts';
-import { isolated } from '../../../text/isolated.ts';
 import type { Attachment } from '../../messages.ts';
 import { fileSize, isPictureName, isVideoName } from '../../naming.ts';
 import { posterOf } from '../composer/video-posters.ts';

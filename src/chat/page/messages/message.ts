@@ -1,6 +1,7 @@
 // One message. Its element lives as long as the message is in view; each part is drawn again only when what it shows has
 // changed, so that a reaction stops no video and an edit loads no picture anew.
 
+import { isolated } from '../../../model/isolated.ts';
 import { sameMembers } from '../../../model/shared.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
@@ -8,7 +9,6 @@ import { drawAvatar } from '../../../people/page/avatar.ts';
 import { decorateMentions } from '../../../people/page/mention-buttons.ts';
 import { bindPersonCard, hidePersonCard } from '../../../people/page/person-card.ts';
 import { openProfile } from '../../../people/page/profile.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { validGif } from '../../gifs.ts';
 import type { Message } from '../../messages.ts';
 import { sharedLinks } from '../../shared-links.ts';

@@ -6,10 +6,10 @@ import { boardLoaded, nameChanged, sceneName } from '../../../canvas/page/board/
 import { reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { trays } from '../../../canvas/page/view/focus.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { conversationName, unreadInAll } from '../../naming.ts';
 import { outgoingChanged, unsentPlaces } from '../composer/outgoing.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
@@ -52,7 +52,8 @@ export function installBoardChat(): void {
       button.ariaLabel = button.dataset['shortcutTitle'] = label;
       decorateShortcut(button, 'toggle-chat');
     }
-    button.ariaPressed = String(isOpen());
+    // In a window of its own it is open, too.
+    button.ariaPressed = String(isOpen() || isElsewhere({ isHover: true }));
   };
   hearAll([inboxChanged, stateChanged, outgoingChanged], draw);
   draw();

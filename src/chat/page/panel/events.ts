@@ -1,9 +1,9 @@
 // What the chat hears: news of its conversation, of all others, and of another member having signed in.
 
+import { isolated } from '../../../model/isolated.ts';
 import { call } from '../../../page/results.ts';
 import { closePeopleDialog } from '../../../people/page/dialog.ts';
 import { profileChanged, writers } from '../../../people/page/profile.ts';
-import { isolated } from '../../../text/isolated.ts';
 import type { ChatEvent } from '../../requests.ts';
 import { askPlace } from '../ask-chat.ts';
 import { clearDrafts } from '../composer/drafts.ts';

@@ -5,7 +5,7 @@ import { hearAll } from '../../../page/announcement.ts';
 import { keep as keepText, kept, keptFields } from '../../../page/storage.ts';
 import type { Unsent } from '../../snapshot.ts';
 import { draftsChanged } from '../composer/drafts.ts';
-import { outgoingChanged } from '../composer/outgoing.ts';
+import { heardOutgoing, type LocalMessage, outgoingChanged } from '../composer/outgoing.ts';
 import { inboxChanged, inboxMember, memberChanged } from '../inbox.ts';
 import { me, stateChanged } from '../state.ts';
 import { keepCurrent, takeUnsent, unsent } from './snapshot.ts';
@@ -47,6 +47,7 @@ export function keepUnsent(): void {
   board.onUnsentElsewhere(({ window, unsent }) => {
     if (unsent) elsewhere.set(window, unsent);
     else elsewhere.delete(window);
+    heardOutgoing(window, (unsent?.outgoing ?? []) as LocalMessage[]);
     keep();
   });
   addEventListener('pagehide', keep);

@@ -4,7 +4,7 @@ import { hearAll } from '../../../page/announcement.ts';
 import type { ListPlace } from '../../../page/follow-end.ts';
 import type { ChatSnapshot, PlayingVideo, Unsent } from '../../snapshot.ts';
 import { addDrafts, allDrafts, type Drafts } from '../composer/drafts.ts';
-import { addOutgoing, isAnyInFlight, type LocalMessage, outgoingElsewhere } from '../composer/outgoing.ts';
+import { addOutgoing, allOutgoing, isAnyInFlight, type LocalMessage } from '../composer/outgoing.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
 import { conversations, heardInbox, inboxMember, online } from '../inbox.ts';
 import { places } from '../messages/feed.ts';
@@ -20,7 +20,7 @@ export const isSteady = (): boolean => !isAnyUploading() && !isAnyInFlight();
 export const unsent = (): Unsent => ({
   member: inboxMember ?? me ?? null,
   drafts: allDrafts(),
-  outgoing: outgoingElsewhere(),
+  outgoing: allOutgoing(),
 });
 
 const isOthers = ({ member }: Unsent): boolean => !!inboxMember && !!member && member !== inboxMember;

@@ -1,12 +1,12 @@
 // Who may open a board. What is chosen is kept at once, but for one thing: the whole team may look once that was saved.
 
 import { type Bytes, get, post } from '../../../bridge/route.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { html, type Markup } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { isEmail, teamName } from '../accounts.ts';
 import { type BoardRow, memberRoles } from '../board-access.ts';
 import { boardOwnerOnPage } from '../guards.ts';
@@ -66,7 +66,7 @@ export function accessPages(service: Service): Handler[] {
         account.id,
         member.role === 'owner'
           ? html`<span class="fixed">Owner</span>`
-          : html`${roleSelect(`role ${member.id}`, `Role of ${member.name}`, member.role)}
+          : html`${roleSelect(`role ${member.id}`, `Role of ${isolated(member.name)}`, member.role)}
               <button class="icon-button" name="remove" value="${member.id}" aria-label="Remove ${member.name}"
                 title="Remove">${icon('close')}</button>`,
       );

@@ -7,7 +7,6 @@ import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
 import { counted } from '../../../text/counted.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { homeOrder, homeOrders, readHomeLook } from '../../home-list.ts';
 import type { BoardView } from '../../routes.ts';
 import { teamName } from '../accounts.ts';
@@ -59,11 +58,11 @@ export function boardPages(service: Service): Handler[] {
         <span class="board-card-title" dir="auto">${name}</span>
         <span class="board-meta">${access}</span>
         <span class="board-edited"
-          >Edited ${moment(edited_at, now(), true)} ${edited_by !== account.id && `by ${isolated(firstName(editor))}`}</span
+          >Edited ${moment(edited_at, now(), true)} ${edited_by !== account.id && html`by ${firstName(editor)}`}</span
         >
       </a>
       <details class="board-actions">
-        <summary class="circle" aria-label="Actions for ${isolated(name)}">${icon('more')}</summary>
+        <summary class="circle" aria-label="Actions for ${name}">${icon('more')}</summary>
       </details>
     </article>`;
   }
@@ -217,7 +216,7 @@ export function boardPages(service: Service): Handler[] {
           <div class="board-tile-open">
             ${icon('trash', 'vq-icon home-card-icon')}
             <span class="board-card-title" dir="auto">${name}</span>
-            <span class="board-meta">Deleted ${moment(deleted_at, now())} by ${isolated(firstName(deleter))}</span>
+            <span class="board-meta">Deleted ${moment(deleted_at, now())} by ${firstName(deleter)}</span>
             <form method="post" action="/boards/${id}/restore">
               <button class="bare" ${asks('erase-board', name, `/boards/${id}/erase`)}>Delete for good…</button>
               <button>Restore</button>

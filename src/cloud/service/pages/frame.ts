@@ -114,7 +114,7 @@ export const question = (
 ): Markup =>
   html`<dialog id="${id}" class="${id}" aria-labelledby="${id}-title">
     <form method="post">
-      <h2 id="${id}-title">${verb} “<span></span>”${after}?</h2>
+      <h2 id="${id}-title">${verb} “<span dir="auto"></span>”${after}?</h2>
       <p>${text}</p>
       <input type="hidden" name="confirmed" value="yes" />
       <footer>

@@ -2,12 +2,12 @@
 
 import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto';
 import { type Bytes, get, post } from '../../../bridge/route.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { html, type Markup } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { type Incoming, readForm, senderOf } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { accountRoutes } from '../../routes.ts';
 import { teamName } from '../accounts.ts';
 import { anyone, cookieToken, cookieValue, isSure, reader, sessionCookie, visitor } from '../guards.ts';
@@ -127,7 +127,7 @@ export function signInPages(service: Service): Handler[] {
           </div>
         </form>
         <p class="after">
-          Signed in here as ${isolated(name)}. <a href="/auth/signin?desktop=${pairing}&amp;another=1">Use another account</a>
+          Signed in here as ${name}. <a href="/auth/signin?desktop=${pairing}&amp;another=1">Use another account</a>
         </p>`,
     );
   }
@@ -157,13 +157,13 @@ export function signInPages(service: Service): Handler[] {
     return formPage(
       service,
       { title: 'Welcome' },
-      html`<h1>Welcome to ${isolated(teamName(store))}.</h1>
+      html`<h1>Welcome to ${teamName(store)}.</h1>
         <p class="after-joining">The boards open in Quillfen. Copy this address, start Quillfen, click ${brand} at its top left, and paste it there.</p>
         <div class="address">
           <input readonly value="${service.origin}" aria-label="Address of your team" />
           <button class="primary wide" data-copies>Copy it</button>
         </div>
-        <p class="after">No Quillfen on this computer yet? Ask ${isolated(ownerName())} for it.</p>`,
+        <p class="after">No Quillfen on this computer yet? Ask ${ownerName()} for it.</p>`,
     );
   }
 

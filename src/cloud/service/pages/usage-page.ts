@@ -1,6 +1,7 @@
 // What the workspace uses, for its owner.
 
 import { type Bytes, get, post } from '../../../bridge/route.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { copiedAt } from '../../../service/copies.ts';
 import { html } from '../../../service/html.ts';
 import { redirect } from '../../../service/reply.ts';
@@ -36,7 +37,7 @@ export function usagePages(service: Service): Handler[] {
       const copied = await copiedAt(service);
       const holders = everybody(store)
         .map(({ id, name, left_at }) => ({
-          name: left_at ? `${name} · Removed` : name,
+          name: left_at ? `${isolated(name)} · Removed` : name,
           bytes: service.held(id) + underWay(store, id),
         }))
         .filter(({ bytes }) => bytes > 0)

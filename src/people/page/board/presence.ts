@@ -19,6 +19,7 @@ import { leaveAssetFocus } from '../../../canvas/page/view/focus.ts';
 import { seenBounds } from '../../../canvas/strokes.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { colorOf } from '../../../cloud/profile.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { turnedBounds } from '../../../model/rotation.ts';
 import type { Annotation, Point, Rect } from '../../../model/scene.ts';
 import { sceneIndex } from '../../../model/scene-index.ts';
@@ -151,7 +152,7 @@ export function installPresence(): void {
 
   function face({ userId, name, avatar }: { userId: string; name: string; avatar: string | undefined }): HTMLElement {
     const hasView = () => peers().find((each) => each.userId === userId && each.view)?.view;
-    const label = `${name} - ${hasView() ? 'Show me their view' : 'Online'}`;
+    const label = `${isolated(name)} - ${hasView() ? 'Show me their view' : 'Online'}`;
     const button = make(
       'button',
       { type: 'button', className: 'face', title: label, ariaLabel: label },

@@ -1,5 +1,6 @@
 // Answering a comment, in its card.
 
+import { isolated } from '../../../model/isolated.ts';
 import { limits } from '../../../model/scene.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
@@ -30,7 +31,7 @@ export function replyForm(thread: GuestThread): HTMLElement {
   const draft = replies.get(thread.id)!;
   const box = make('textarea', {
     ...{ value: draft.text, maxLength: limits.commentText, rows: 2, dir: 'auto' },
-    ...{ placeholder: 'Reply…', ariaLabel: `Reply to ${thread.author}` },
+    ...{ placeholder: 'Reply…', ariaLabel: `Reply to ${isolated(thread.author)}` },
   });
   // The card is drawn anew when others write, too: only who was writing here goes on here.
   const { activeElement: focus } = document;

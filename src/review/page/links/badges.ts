@@ -8,6 +8,7 @@ import { menuEntries, menusClose } from '../../../canvas/page/panels/menu-entrie
 import { reviewLinks } from '../../../canvas/page/panels/review-badge.ts';
 import { sharedGroups } from '../../../canvas/page/view/groups.ts';
 import { elementMade, nodes } from '../../../canvas/page/view/items.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
@@ -47,7 +48,7 @@ function updateBadge(id: string): void {
   if (!badge) return;
   if (review) {
     badges.set(id, badge);
-    badge.title = `Shared for review · ${review.title} · click to copy link`;
+    badge.title = `Shared for review · ${isolated(review.title)} · click to copy link`;
     if (badge.parentElement !== element) element.append(badge);
   } else {
     badges.delete(id);

@@ -1,11 +1,11 @@
 // The dialog with all review links of the account.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { isActive, type PublishedReview } from '../../published.ts';
 import { sayOnlyHere } from './only-here.ts';
 import { listReviews } from './shared-reviews.ts';

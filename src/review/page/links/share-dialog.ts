@@ -6,13 +6,13 @@ import { groupSelection, selectedItems } from '../../../canvas/page/board/select
 import { menusClose } from '../../../canvas/page/panels/menu-entries.ts';
 import { isOnlyHere } from '../../../cloud/team-link.ts';
 import { isWithoutPicture } from '../../../media/page/no-picture.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { ancestors } from '../../../model/layout.ts';
 import type { Item } from '../../../model/scene.ts';
 import { startOf } from '../../../model/start-of.ts';
 import { byId } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
-import { isolated } from '../../../text/isolated.ts';
 import type { PublishProgress, ReviewFolder, ReviewItem } from '../../published.ts';
 import { sayOnlyHere } from './only-here.ts';
 import { setSharedReviews, sharedReviews } from './shared-reviews.ts';

@@ -1,7 +1,7 @@
 // What people read in a cell, in the notation of their country. What is stored, copied or exported goes by `display`.
 
+import { isolated } from '../../../model/isolated.ts';
 import { writtenDate } from '../../../page/typed.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { holds, readonlyTypes } from '../../field-types.ts';
 import { compactLink } from '../../records/shared-links.ts';
 import { type Column, type Link, type Range, type Row, stored } from '../../table.ts';

@@ -1,8 +1,8 @@
 // A board that has no tables yet.
 
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { sceneName } from '../board/host.ts';
 import { close, isLocked } from '../state/tables.ts';
 import { viewKinds } from '../views/views.ts';

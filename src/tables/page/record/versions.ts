@@ -1,12 +1,12 @@
 // The media of a record: each new file is the next version, and the earlier ones stay in its history. They lie on the
 // board; the table only names them.
 
+import { isolated } from '../../../model/isolated.ts';
 import type { Item } from '../../../model/scene.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { isolated } from '../../../text/isolated.ts';
 import { holds } from '../../field-types.ts';
 import { withVersion } from '../../records/versions.ts';
 import { type Column, columnLimit, type Row, type Source, stored, type Version } from '../../table.ts';

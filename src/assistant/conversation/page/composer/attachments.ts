@@ -1,5 +1,6 @@
 // What waits to be sent along, as chips above the text.
 
+import { isolated } from '../../../../model/isolated.ts';
 import { setChildren } from '../../../../page/children.ts';
 import { byId, make } from '../../../../page/elements.ts';
 import { icon, iconButton } from '../../../../page/icons.ts';
@@ -24,7 +25,7 @@ export function drawAttachments(): void {
 
 function chipOf(attachment: Attachment): HTMLElement {
   const { kind, name } = attachment;
-  const remove = iconButton(make('button', { type: 'button' }), 'close', `Remove ${name}`)!;
+  const remove = iconButton(make('button', { type: 'button' }), 'close', `Remove ${isolated(name)}`)!;
   remove.classList.add('small');
   remove.addEventListener('click', () =>
     change({ attachments: state.attachments.filter((each) => each !== attachment) }),

@@ -2,6 +2,7 @@
 
 import '../../../../chrome/page/image-surfaces.ts';
 import { installVideoControls } from '../../../../media/page/video-controls.ts';
+import { isolated } from '../../../../model/isolated.ts';
 import { byId, make } from '../../../../page/elements.ts';
 import { icon } from '../../../../page/icons.ts';
 import type { Attachment } from '../../conversation.ts';
@@ -31,7 +32,7 @@ export function videoButton(video: Video): HTMLButtonElement {
     { className: 'video-reference', type: 'button', onclick: told(() => openVideo(video)) },
     icon('play'),
     make('span', { className: 'sign' }, '▶ '),
-    make('span', {}, `${name} · ${duration.toFixed(2)} s`),
+    make('span', {}, `${isolated(name)} · ${duration.toFixed(2)} s`),
   );
 }
 
