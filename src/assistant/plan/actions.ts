@@ -3,7 +3,7 @@
 
 import { type ActionTraits, tableActionRow, tableActions } from '../../tables/assistant-actions.ts';
 
-type Family = 'creation' | 'command' | 'table' | 'layout' | 'edit' | 'import' | 'upload';
+type Family = 'creation' | 'command' | 'table' | 'layout' | 'selection' | 'edit' | 'import' | 'upload';
 type Row = ActionTraits & {
   readonly family: Family;
   /** It changes or deletes what is there, which may be nothing but what the model has seen. */
@@ -28,9 +28,9 @@ const rows = {
   'arrange-media': { family: 'layout', says: 'Arrange pictures and films' },
   align: { family: 'layout', says: 'Align objects' },
   distribute: { family: 'layout', says: 'Distribute objects' },
-  select: { family: 'edit', says: ['Select', 'object'], lasts: true },
-  delete: { family: 'edit', says: ['Delete', 'object'], overwrites: true },
-  duplicate: { family: 'edit', says: ['Duplicate', 'object'] },
+  select: { family: 'selection', says: ['Select', 'object'], lasts: true },
+  delete: { family: 'selection', says: ['Delete', 'object'], overwrites: true },
+  duplicate: { family: 'selection', says: ['Duplicate', 'object'] },
   update: { family: 'edit', says: ['Change', 'object'], overwrites: true },
   ungroup: { family: 'edit', says: ['Ungroup', 'object'], overwrites: true },
   stack: { family: 'edit', says: ['Restack', 'object'] },
@@ -56,7 +56,8 @@ export const kindsOf = <Of extends Family>(...families: Of[]): KindOf<Of>[] =>
 /** For actions of plans that were checked. */
 export const actionRow = (kind: string): Row => rows[kind as ActionKind];
 /** Files travel, which takes its time. */
-export const isTransfer = ({ kind }: { kind: string }): boolean => kind === 'import-media' || kind === 'dropbox-upload';
+export const isTransfer = ({ kind }: { kind: string }): boolean =>
+  ['import', 'upload'].includes(actionRow(kind).family);
 
 /** Each command presses one control of the board's window: here by the id of its element. */
 export const commandControls = {

@@ -7,6 +7,7 @@ import { centerOf } from '../../model/rotation.ts';
 import { checklistText } from '../../model/rows.ts';
 import type { Annotation, Asset, Item, Rect, Scene, Size } from '../../model/scene.ts';
 import { copyScene } from '../../model/scene-copy.ts';
+import type { KindOf } from './actions.ts';
 import { freePlaces } from './free-place.ts';
 import type { Action } from './plan.ts';
 
@@ -29,17 +30,16 @@ export function applyCreations(scene: Scene, actions: readonly Action[], around:
   const homeless: Item[] = [];
   const center = centerOf(around.view);
   for (const action of actions) {
-    const { kind, x, y, w, h } = action as Action & Partial<Rect>;
-    if (kind === 'move') move(copy, action);
-    else if (kind === 'drawing') copy.annotations.push(drawing(action, around));
-    else if (kind === 'group') addGroup(copy, action, around);
-    else {
-      const made = item(action, around);
-      const size = fitted({ w: w || made.w, h: h || made.h }, around.sizes.get(made.assetId ?? ''));
-      const placed = { ...made, x: x ?? center.x, y: y ?? center.y, ...size };
-      copy.items.push(placed);
-      if (x === undefined && y === undefined) homeless.push(placed);
+    const { kind, x, y, w, h } = action as Created & Partial<Rect>;
+    if (!isItem(kind)) {
+      changes[kind](copy, action, around);
+      continue;
     }
+    const made = newItem[kind](cardOf(action, around), action, around);
+    const size = fitted({ w: w || made.w, h: h || made.h }, around.sizes.get(made.assetId ?? ''));
+    const placed = { ...made, x: x ?? center.x, y: y ?? center.y, ...size };
+    copy.items.push(placed);
+    if (x === undefined && y === undefined) homeless.push(placed);
   }
   if (!homeless.length) return copy;
   const others = { ...copy, items: copy.items.filter((item) => !homeless.includes(item)) };
@@ -76,8 +76,9 @@ function move(scene: Scene, { id, x, y, w, h }: Action): void {
   for (const [field, value] of Object.entries({ w, h })) if (value) Object.assign(found, { [field]: value });
 }
 
-const drawing = (action: Action, { uid, drawingColor: color }: Surroundings): Annotation =>
-  drawingRecord(action as unknown as DrawingAction, { id: uid(), color }) as Annotation;
+function addDrawing(scene: Scene, action: Action, { uid, drawingColor: color }: Surroundings): void {
+  scene.annotations.push(drawingRecord(action as unknown as DrawingAction, { id: uid(), color }) as Annotation);
+}
 
 function addGroup(scene: Scene, { name = 'Group', memberIds = [], color, x, y }: Action, around: Surroundings): void {
   const center = centerOf(around.view);
@@ -95,35 +96,48 @@ function addGroup(scene: Scene, { name = 'Group', memberIds = [], color, x, y }:
   for (const item of scene.items) if (wanted.has(item.id)) item.groupId = id;
 }
 
-type Made = Omit<Item, 'x' | 'y'>;
+type Created = Action & { readonly kind: KindOf<'creation'> };
 
-function item(action: Action, { assets, uid, noteColor }: Surroundings): Made {
-  const { kind, name, groupId, color } = action as Action & { name?: string; groupId?: string; color?: string };
-  const card = { id: uid(), type: 'note' as const, name: name ?? kind, w: 320, h: 320, locked: false, noteColor };
-  const common = { ...card, ...(groupId && { groupId }) };
-  if (kind === 'note') {
+/** What makes no item. */
+const changes = { move, drawing: addDrawing, group: addGroup } as const;
+
+type ItemKind = Exclude<KindOf<'creation'>, keyof typeof changes>;
+const isItem = (kind: KindOf<'creation'>): kind is ItemKind => !Object.hasOwn(changes, kind);
+
+type Made = Omit<Item, 'x' | 'y'>;
+type Card = Made & { readonly name: string; readonly noteColor: string };
+
+/** What all items begin as. */
+function cardOf({ kind, name, groupId }: Action, { uid, noteColor }: Surroundings): Card {
+  const card = { id: uid(), type: 'note' as const, name: (name as string) ?? kind, w: 320, h: 320, locked: false };
+  return { ...card, noteColor, ...(groupId ? { groupId: groupId as string } : {}) };
+}
+
+const newItem: Readonly<Record<ItemKind, (card: Card, action: Action, around: Surroundings) => Made>> = {
+  note(card, action) {
     const text = action['text'] as string;
-    return { ...common, name: noteName(text), text, h: 220 };
-  }
-  if (kind === 'widget') {
+    return { ...card, name: noteName(text), text, h: 220 };
+  },
+  widget(card, action) {
     const { html = '', css = '', js = '' } = action as { html?: string; css?: string; js?: string };
-    return { ...common, text: `Widget: ${common.name}`, widget: { version: 1, html, css, js } };
-  }
-  if (kind === 'palette') {
+    return { ...card, text: `Widget: ${card.name}`, widget: { version: 1, html, css, js } };
+  },
+  palette(card, action) {
     const colors = [...(action['colors'] as string[])];
-    return { ...common, text: 'Color palette', h: 160, palette: { version: 1, colors } };
-  }
-  if (kind === 'checklist') {
+    return { ...card, text: 'Color palette', h: 160, palette: { version: 1, colors } };
+  },
+  checklist(card, action, { uid }) {
     const items = (action['items'] as string[]).map((text) => ({ id: uid(), text, checked: false }));
     const checklist = { version: 1 as const, items };
-    return { ...common, noteColor: color ?? noteColor, fontSize: 18, checklist, text: checklistText({ checklist }) };
-  }
-  const asset = assets.get(action['assetId'] as string)!;
-  const { id, w, h, locked } = common;
-  return {
-    ...{ id, type: asset.type, name: name ?? asset.name, w, h, locked, assetId: asset.id },
-    ...(groupId && { groupId }),
-    ...(asset.type === 'pdf' && { page: 1 }),
-    ...(asset.type === 'video' && { playback: { paused: true, muted: true, loop: false, time: 0, volume: 1 } }),
-  };
-}
+    const noteColor = (action['color'] as string) ?? card.noteColor;
+    return { ...card, noteColor, fontSize: 18, checklist, text: checklistText({ checklist }) };
+  },
+  reference({ noteColor: _, ...card }, { assetId, name }, { assets }) {
+    const asset = assets.get(assetId as string)!;
+    return {
+      ...{ ...card, type: asset.type, name: (name as string) ?? asset.name, assetId: asset.id },
+      ...(asset.type === 'pdf' && { page: 1 }),
+      ...(asset.type === 'video' && { playback: { paused: true, muted: true, loop: false, time: 0, volume: 1 } }),
+    };
+  },
+};

@@ -11,7 +11,7 @@ import { editProperties, validateEdit } from './edit-check.ts';
 import { type Action, isId } from './plan.ts';
 
 /** All kinds that `validateObjectAction` checks. */
-export const objectKinds = kindsOf('layout', 'edit', 'creation', 'import', 'upload').filter(
+export const objectKinds = kindsOf('layout', 'selection', 'edit', 'creation', 'import', 'upload').filter(
   (kind) => kind !== 'note' && kind !== 'move',
 );
 

@@ -7,7 +7,7 @@ import type { Collection } from '../../model/scene.ts';
 import { kindsOf } from './actions.ts';
 import { type Action, areIds } from './plan.ts';
 
-export const editKinds = kindsOf('edit');
+export const editKinds = kindsOf('selection', 'edit');
 /** In the order in which models are told of them. "annotations" are drawings and canvas texts. */
 export const editCollections: readonly Collection[] = ['items', 'annotations', 'groups', 'layers'];
 export const directions = ['up', 'down', 'front', 'back'] as const;

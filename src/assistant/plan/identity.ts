@@ -1,12 +1,12 @@
 // The board that a plan was made for. The user goes on working while the model thinks, so before a plan is carried out
 // it is asked whether it still means what it meant.
 
+import { isOneOf } from '../../model/reading.ts';
 import type { Collection, Scene } from '../../model/scene.ts';
 import { listsBy, sceneIndex } from '../../model/scene-index.ts';
 import { type Shared, shared } from '../../model/shared.ts';
 import { Refusal } from '../refusal.ts';
-import { actionRow } from './actions.ts';
-import type { EditAction } from './edit-check.ts';
+import { type EditAction, editKinds } from './edit-check.ts';
 import type { Action, Plan } from './plan.ts';
 
 export type PlanIdentity = {
@@ -40,7 +40,7 @@ export function refreshAssistantState(
     throw new Error('You switched boards. Return to the original board or ask on this board.');
   if (identity.scene === scene && identity.revision === revision) return identity;
   const { snapshot } = identity;
-  if (!snapshot || !plan.actions.every(({ kind }) => kind === 'move' || actionRow(kind).family === 'edit'))
+  if (!snapshot || !plan.actions.every(({ kind }) => kind === 'move' || isOneOf(kind, editKinds)))
     throw stale('The board changed while this action was being prepared. Retry to read its current state.');
   const now = shared(scene, snapshot);
   requireSame(plan.actions, snapshot, now);

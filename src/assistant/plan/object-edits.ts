@@ -12,6 +12,7 @@ import { type Collection, type Group, type Item, type Layer, limits, type Scene 
 import { copyScene } from '../../model/scene-copy.ts';
 import { Tree } from '../../model/tree.ts';
 import { shiftRuns } from '../../text/runs.ts';
+import type { KindOf } from './actions.ts';
 import type { Action } from './plan.ts';
 import { type Target, validateTargets } from './targets.ts';
 
@@ -20,15 +21,22 @@ export function applyObjectEdits(scene: Scene, actions: readonly Action[]): Scen
   const copy = copyScene(scene);
   for (const action of actions) {
     const targets = validateTargets(copy, action);
-    if (action.kind === 'update') update(copy, targets, action);
-    else if (action.kind === 'ungroup') ungroup(copy, action['ids'] as string[]);
-    else if (action.kind === 'stack') stack(copy, targets, action);
-    else throw new Error('Apply selection, deletion and duplication through their native board actions.');
+    const { kind } = action;
+    if (!Object.hasOwn(edits, kind))
+      throw new Error('Apply selection, deletion and duplication through their native board actions.');
+    edits[kind as keyof typeof edits](copy, targets, action);
   }
   if (actions.some(({ patch }) => isObject(patch) && 'parentId' in patch))
     for (const tree of [copy.groups, copy.layers]) checkTree(tree);
   return normalizeLayers(copy);
 }
+
+type Edit = (scene: Scene, targets: readonly Target[], action: Action) => void;
+const edits: Readonly<Record<KindOf<'edit'>, Edit>> = {
+  update,
+  ungroup: (scene, _, { ids }) => ungroup(scene, ids as string[]),
+  stack,
+};
 
 function update(scene: Scene, targets: readonly Target[], { collection, patch: given }: Action): void {
   const patch = fields(given);

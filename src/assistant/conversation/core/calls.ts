@@ -11,7 +11,7 @@ import { consentFor, isLeave } from '../consent.ts';
 import { type Job, jobsOf, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
 import { stepText } from '../steps.ts';
-import { isTool, toolRow } from '../tool-rows.ts';
+import { isTool, type OwnTool, type ToolName, toolRow } from '../tool-rows.ts';
 import { read } from '../transcript.ts';
 import { addOutput, type Call, failed } from './model-input.ts';
 import type { ActiveRun, RuntimeOptions } from './parts.ts';
@@ -98,8 +98,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       );
     const { approvalMode, paused } = (await store.load(run.owner)).preferences;
     if (paused) throw new Refusal('The user has paused changes by the assistant.', 'PAUSED');
-    const isOfBoard = name !== 'open_board';
-    if (run.boardChangePending && isOfBoard)
+    if (run.boardChangePending && toolRow(name)?.ofBoard)
       throw new Refusal(
         'Another board is open than the one that this conversation is about. If the user has asked for the open one, call use_current_board first; otherwise ask which board is meant.',
         'BOARD_AUTHORIZATION_REQUIRED',
@@ -166,7 +165,8 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
   }
 
   /** Tools that are about the conversation itself. */
-  const own: Record<string, (run: ActiveRun, args: Fields) => unknown> = {
+  type Own = (run: ActiveRun, args: Fields) => unknown;
+  const own: Readonly<Record<OwnTool, Own> & Partial<Record<ToolName, Own>>> = {
     read_conversation: (run, args) => read(run.session, run, args),
 
     async use_current_board(run, args) {

@@ -14,7 +14,7 @@ import { dimensions } from '../../../canvas/page/commands/import.ts';
 import { changes, type Shared } from '../../../model/changes.ts';
 import { layerBranch } from '../../../model/layers.ts';
 import { groupBounds, itemBounds } from '../../../model/layout.ts';
-import { demand } from '../../../model/reading.ts';
+import { demand, isOneOf } from '../../../model/reading.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Rect, Scene, Size } from '../../../model/scene.ts';
 import { validateScene } from '../../../model/scene-validation.ts';
@@ -23,10 +23,10 @@ import { uid } from '../../../page/ids.ts';
 import { toast } from '../../../page/toast.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
 import type { Known } from '../../native.ts';
-import { actionRow, commandControls } from '../../plan/actions.ts';
+import { actionRow, commandControls, type KindOf } from '../../plan/actions.ts';
 import { applyLayout, type LayoutResult } from '../../plan/arrangement.ts';
 import { applyCreations } from '../../plan/created.ts';
-import type { EditAction } from '../../plan/edit-check.ts';
+import { type EditAction, editKinds } from '../../plan/edit-check.ts';
 import { type PlanIdentity, refreshAssistantState, stale } from '../../plan/identity.ts';
 import { applyObjectEdits } from '../../plan/object-edits.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
@@ -142,7 +142,7 @@ async function apply(actions: readonly Action[], identity: Place, imported?: str
     replace(next, identity, 'The board changed. Inspect its current state before arranging.');
     return results.map(told).join(' ');
   }
-  if (some(isOf('edit'), 'Apply object editing separately from creation or commands.'))
+  if (some(({ kind }) => isOneOf(kind, editKinds), 'Apply object editing separately from creation or commands.'))
     return editObjects(actions as readonly EditAction[], identity);
   const created = await create(actions, identity);
   return imported ?? created;
@@ -188,34 +188,44 @@ function told(result: LayoutResult): string {
   return `Fitted ${fitted} group boundaries to their contents without moving assets.${preserved}`;
 }
 
-const byBoard = ['select', 'delete', 'duplicate'];
-
 async function editObjects(actions: readonly EditAction[], identity: Place): Promise<string> {
   for (const action of actions) validateTargets(scene, action);
-  const [{ kind }] = actions as [EditAction];
-  if (actions.some((action) => byBoard.includes(action.kind))) {
+  if (actions.some(isOf('selection'))) {
+    const { kind } = actions[0]!;
     demand(
       actions.every((action) => action.kind === kind),
       'Review selection, deletion and duplication separately.',
     );
-    if (kind !== 'select') requireEdit();
-    const count = select(actions);
-    if (kind === 'select') return `Selected ${count} objects.`;
-    const before = standing();
-    if (kind === 'delete') {
-      const removed = await remove();
-      // Others may have worked on meanwhile.
-      learn(identity.by, before, standing(), (change) => 'remove' in change);
-      return removed;
-    }
-    duplicateSelected();
-    learn(identity.by, before, standing());
-    return 'Duplicated selected objects.';
+    return withSelection[kind as KindOf<'selection'>](actions, identity);
   }
   requireEdit();
   replace(applyObjectEdits(scene, actions), identity, 'The board changed. Ask again.');
   return `Updated ${actions.reduce((sum, { ids }) => sum + ids.length, 0)} objects.`;
 }
+
+/** What the board does itself with whatever is selected. */
+const withSelection: Readonly<
+  Record<KindOf<'selection'>, (actions: readonly EditAction[], identity: Place) => string | Promise<string>>
+> = {
+  select: (actions) => `Selected ${select(actions)} objects.`,
+  async delete(actions, { by }) {
+    requireEdit();
+    select(actions);
+    const before = standing();
+    const removed = await remove();
+    // Others may have worked on meanwhile.
+    learn(by, before, standing(), (change) => 'remove' in change);
+    return removed;
+  },
+  duplicate(actions, { by }) {
+    requireEdit();
+    select(actions);
+    const before = standing();
+    duplicateSelected();
+    learn(by, before, standing());
+    return 'Duplicated selected objects.';
+  },
+};
 
 /** Answers how many objects were named. A layer stands for the items on it. */
 function select(actions: readonly EditAction[]): number {

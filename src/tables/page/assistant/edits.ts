@@ -84,55 +84,76 @@ const refusal = (sentence: string, status: number, code: string): Error =>
   Object.assign(new Error(sentence), { status, code });
 
 /** Who may work on what, and what other boards may read: read back, as everything else. */
-async function configure({ kind, tableId, id, column }: Only<'security'>, identity: TableIdentity): Promise<string> {
+async function configure(action: Only<'security'>, identity: TableIdentity): Promise<string> {
   const ask = place?.askTeam;
   demand(!!ask, 'This operation needs a cloud board.');
-  const config = fields(column);
-  if (kind === 'table-work-policy') {
+  await security[action.kind](ask!, action, identity);
+  await getWorkspace().refresh();
+  return 'Verified security configuration saved through the same owner-checked operation as the UI.';
+}
+
+type Ask = NonNullable<NonNullable<typeof place>['askTeam']>;
+type Configure = (ask: Ask, action: TableAction, identity: TableIdentity) => Promise<unknown>;
+const security: Readonly<Record<TableKind<'security'>, Configure>> = {
+  'table-work-policy'(ask, { tableId, column }, identity) {
+    const config = fields(column);
     const of = { tableId: isText(tableId) ? tableId : identity.tableId };
-    await ask!(
+    return ask(
       'tables-work-policy',
       config['remove'] === true ? { ...of, remove: true } : { ...of, config: config as unknown as WorkPolicy },
     );
-  } else if (kind === 'table-share-records') {
-    const wanted = config as unknown as NewGrant;
-    await ask!('tables-reference-grant', { grant: wanted });
-    const { grants } = await ask!('tables-reference-grants');
+  },
+  async 'table-share-records'(ask, { column }) {
+    const wanted = fields(column) as unknown as NewGrant;
+    await ask('tables-reference-grant', { grant: wanted });
+    const { grants } = await ask('tables-reference-grants');
     const isWanted = (grant: (typeof grants)[number]): boolean =>
       grant.source_table === wanted.sourceTable &&
       grant.destination_board === wanted.destinationBoard &&
       String(grant.recordIds) === String(wanted.recordIds) &&
       String(grant.fieldIds) === String(wanted.fieldIds);
     demand(grants.some(isWanted), 'Sharing verification did not match. Inspect current grants before retrying.');
-  } else {
-    await ask!('tables-revoke-sharing', { grantId: String(id) });
-    const { grants } = await ask!('tables-reference-grants');
+  },
+  async 'table-revoke-sharing'(ask, { id }) {
+    await ask('tables-revoke-sharing', { grantId: String(id) });
+    const { grants } = await ask('tables-reference-grants');
     demand(!grants.some((grant) => grant.id === id), 'Sharing revocation was not verified.');
-  }
-  await getWorkspace().refresh();
-  return 'Verified security configuration saved through the same owner-checked operation as the UI.';
-}
+  },
+};
 
 async function changeTables(action: Only<'tables'>, identity: TableIdentity): Promise<string> {
-  const { kind, name, tableId, ids } = action;
-  const from = getWorkspace();
-  const failed = (otherwise: string): string => from.reason || otherwise;
-  if (kind === 'table-create') {
+  await tableChanges[action.kind](action, identity);
+  const { tables } = getWorkspace().catalog;
+  return `Verified tables: ${tables.map((table) => `${table.name} [${table.id}]`).join(', ')}`;
+}
+
+const because = (otherwise: string): string => getWorkspace().reason || otherwise;
+
+const tableChanges: Readonly<
+  Record<TableKind<'tables'>, (action: TableAction, identity: TableIdentity) => Promise<void>>
+> = {
+  async 'table-create'({ name }) {
     demand(isText(name) && name.trim() !== '', 'Name the table.');
-    const made = await from.create(String(name));
-    demand(!!made, failed('Table was not saved.'));
+    const made = await getWorkspace().create(String(name));
+    demand(!!made, because('Table was not saved.'));
     await selectTable(made!.tableId);
-  } else if (kind === 'table-select') {
+  },
+  async 'table-select'({ tableId }) {
     demand(isText(tableId) && tableId !== '', 'Choose an exact table ID.');
     await selectTable(String(tableId));
-  } else if (kind === 'table-delete') {
+  },
+  async 'table-delete'(action, identity) {
+    const { tableId } = action;
     demand(isText(tableId) && tableId !== '', 'Choose the exact table ID to delete.');
+    const from = getWorkspace();
     const { table } = await from.load(String(tableId), true);
     if (table) requireSeen(action, table, identity);
-    demand(await from.remove(String(tableId)), failed('Deletion cancelled.'));
-  } else demand(await from.reorder(ids as readonly string[]), failed('Table changes were not saved.'));
-  return `Verified tables: ${from.catalog.tables.map((table) => `${table.name} [${table.id}]`).join(', ')}`;
-}
+    demand(await from.remove(String(tableId)), because('Deletion cancelled.'));
+  },
+  async 'table-reorder'({ ids }) {
+    demand(await getWorkspace().reorder(ids as readonly string[]), because('Table changes were not saved.'));
+  },
+};
 
 /** What somebody has changed since the assistant saw it, it neither writes over nor deletes. */
 function requireSeen(action: TableAction, now: StoredTable, { known }: TableIdentity): void {

@@ -40,44 +40,52 @@ export async function applyViewBatch(actions: readonly TableAction[]) {
 
 const idOf = (tableId: unknown): string => (isText(tableId) && tableId ? tableId : (state?.tableId ?? ''));
 
-type SettingsAction = TableAction & { readonly kind: TableKind<'views' | 'view' | 'templates' | 'history'> };
+type SettingsKind = TableKind<'views' | 'view' | 'templates' | 'history'>;
 
-export async function applyTableSettings(action: SettingsAction): Promise<unknown> {
-  const from = getWorkspace();
-  switch (action.kind) {
-    case 'table-undo':
-      demand(await from.undo(), from.reason || 'No undo is available.');
-      return { verified: true, undo: true };
-    case 'table-redo':
-      demand(await from.redo(), from.reason || 'No redo is available.');
-      return { verified: true, redo: true };
-    case 'table-view-save':
-    case 'table-view-delete':
-      return applyViewBatch([action]);
-    case 'table-view-apply':
-    case 'table-view-settings':
-      return lookOtherwise(action);
-    case 'table-template-save':
-    case 'table-template-delete':
-    case 'table-template-apply':
-      return changeTemplates(action);
-  }
-}
+export const applyTableSettings = (action: TableAction & { readonly kind: SettingsKind }): Promise<unknown> =>
+  settings[action.kind](action);
 
-async function changeTemplates({ kind, id, name, replacements, tableId }: TableAction): Promise<unknown> {
+const settings: Readonly<Record<SettingsKind, (action: TableAction) => Promise<unknown>>> = {
+  async 'table-undo'() {
+    const from = getWorkspace();
+    demand(await from.undo(), from.reason || 'No undo is available.');
+    return { verified: true, undo: true };
+  },
+  async 'table-redo'() {
+    const from = getWorkspace();
+    demand(await from.redo(), from.reason || 'No redo is available.');
+    return { verified: true, redo: true };
+  },
+  'table-view-save': (action) => applyViewBatch([action]),
+  'table-view-delete': (action) => applyViewBatch([action]),
+  'table-view-apply': lookOtherwise,
+  'table-view-settings': lookOtherwise,
+  async 'table-template-save'({ name, tableId }) {
+    const template = await saveTemplate(getWorkspace(), await tableForTemplate(tableId), name);
+    return { verified: true, template, recordsCopied: 0, scope: 'Local account library; no cell values copied.' };
+  },
+  async 'table-template-delete'({ id, tableId }) {
+    await tableForTemplate(tableId);
+    return { verified: true, ...(await deleteTemplate(getWorkspace(), id)) };
+  },
+  'table-template-apply': applyTemplate,
+};
+
+async function tableForTemplate(tableId: unknown): Promise<StoredTable> {
   const from = getWorkspace();
   const { table } = await from.load(idOf(tableId), true);
   demand(!!table, 'Select a current table.');
-  const { access, me } = from.catalog;
+  const { access } = from.catalog;
   demand(access === 'owner' || access === 'editor', 'View definitions and templates require Editor or owner access.');
-  if (kind === 'table-template-delete') return { verified: true, ...(await deleteTemplate(from, id)) };
-  if (kind === 'table-template-save') {
-    const template = await saveTemplate(from, table!, name);
-    return { verified: true, template, recordsCopied: 0, scope: 'Local account library; no cell values copied.' };
-  }
-  const template = readTemplates(me).find((template) => template.id === id);
+  return table!;
+}
+
+async function applyTemplate({ id, replacements, tableId }: TableAction): Promise<unknown> {
+  const from = getWorkspace();
+  const table = await tableForTemplate(tableId);
+  const template = readTemplates(from.catalog.me).find((template) => template.id === id);
   if (!template) throw new Error('Choose a template from this account library.');
-  const next = templateSchema(template, table!, from.catalog, fields(replacements));
+  const next = templateSchema(template, table, from.catalog, fields(replacements));
   const { completion } = await from.replace(next);
   demand(await completion, from.reason || 'Template was not applied.');
   const { table: stored } = await from.load(next.id, true);

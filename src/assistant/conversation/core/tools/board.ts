@@ -3,6 +3,7 @@
 import { demand } from '../../../../model/reading.ts';
 import { boardQueryTool, queryBoard, sampledContext } from '../../../board-query.ts';
 import { capabilities } from '../../../capabilities.ts';
+import { isTransfer } from '../../../plan/actions.ts';
 import type { Plan } from '../../../plan/plan.ts';
 import { planSchema } from '../../../plan/schema.ts';
 import { validatePlan } from '../../../plan/validation.ts';
@@ -32,9 +33,6 @@ export const appCapabilities: Tool = {
   use: async ({ run, at }) => capabilities((await at.inspect(run, { only: 'tables' })).data),
 };
 
-/** Kinds that have tools of their own, which ask for what they need. */
-const transfers = ['import-media', 'dropbox-upload'];
-
 const { actions } = planSchema.properties;
 const { kind } = actions.items.properties;
 const editSchema = {
@@ -47,7 +45,8 @@ const editSchema = {
         ...actions.items,
         properties: {
           ...actions.items.properties,
-          kind: { ...kind, enum: kind.enum.filter((name) => !transfers.includes(name)) },
+          // Transfers have tools of their own, which ask for what they need.
+          kind: { ...kind, enum: kind.enum.filter((kind) => !isTransfer({ kind })) },
         },
       },
     },
@@ -61,7 +60,7 @@ export const editBoard: Tool = {
   use(call) {
     const plan = validatePlan(call.args['plan']);
     demand(
-      !plan.actions.some((action) => transfers.includes(action.kind)),
+      !plan.actions.some(isTransfer),
       'Use import_sources or upload_dropbox for transfers. import_sources requires the requested file-type policy.',
     );
     return carryOut(call, plan);

@@ -9,10 +9,8 @@ import type { ToolResult } from '../../conversation.ts';
 import type { ActiveRun, ToolDefinition, VideoStore } from '../parts.ts';
 
 /** The rest of what there is to know of it stands in `toolRows`. */
-export type Tool = Omit<ToolDefinition, 'name'> & {
-  /** Left out where the engine answers the call itself. */
-  use?: (call: ToolCall) => unknown;
-};
+export type Told = Omit<ToolDefinition, 'name'>;
+export type Tool = Told & { use(call: ToolCall): unknown };
 
 export type ToolCall = { run: ActiveRun; args: Fields; at: ToolServices };
 
@@ -52,7 +50,7 @@ export function page<Entry>(entries: readonly Entry[], { offset, limit }: Fields
 }
 
 /** One that others offer as well, in the form of this list. */
-export const withParameters = (tool: { description: string; parameters: Fields }): Tool => ({
+export const withParameters = (tool: { description: string; parameters: Fields }): Told => ({
   description: tool.description,
   inputSchema: tool.parameters,
 });

@@ -6,7 +6,7 @@ import type { ImportService } from '../../../imported.ts';
 import type { Native } from '../../../native.ts';
 import { Refusal } from '../../../refusal.ts';
 import type { ToolResult } from '../../conversation.ts';
-import { isTool, type ToolName, type ToolTraits, toolNames, toolRow, toolRows } from '../../tool-rows.ts';
+import { isTool, type OwnTool, type ToolName, type ToolTraits, toolNames, toolRow, toolRows } from '../../tool-rows.ts';
 import { followBoard } from '../moved-board.ts';
 import type { ActiveRun, Tools, VideoStore } from '../parts.ts';
 import { appCapabilities, captureBoard, editBoard, inspectBoard, queryBoardTool } from './board.ts';
@@ -16,9 +16,9 @@ import { readVideoFrames } from './films.ts';
 import { inspectSourceDocuments, listEmailThread, readEmail, readProjectDocument, searchEmail } from './mail.ts';
 import { listBoards, searchReferenceRecords } from './other-boards.ts';
 import { importSources, listProjectSources, registerDownloadLinks } from './sources.ts';
-import { type Tool, type ToolServices, text } from './tool.ts';
+import { type Told, type Tool, type ToolServices, text } from './tool.ts';
 
-const tools: Readonly<Record<ToolName, Tool>> = {
+const tools: { readonly [Name in ToolName]: Name extends OwnTool ? Told : Tool } = {
   open_board: openBoard,
   read_conversation: readConversation,
   use_current_board: useCurrentBoard,
@@ -118,9 +118,9 @@ export function createTools(services: {
         'Board context is disabled for this request. Ask the user to enable Board context before inspecting or changing the board.',
       );
       demand(!row.asks || !legacyBusy(), 'Another Assistant operation is running. Wait for it before editing.');
-      const { use } = tools[name];
-      demand(!!use, 'Tool unavailable.');
-      return use({ run, args, at });
+      const tool = tools[name];
+      demand('use' in tool, 'Tool unavailable.');
+      return tool.use({ run, args, at });
     },
   };
 }
