@@ -12,13 +12,20 @@ import { buildOnePage } from '../scripts/build.mjs';
 import { type AssistantCore, startAssistantCore } from './assistant-core.ts';
 import { openBrowser } from './page.ts';
 
+type Told = {
+  type: string;
+  state?: Record<string, unknown>;
+  expanded?: boolean;
+  press?: { type: string; key: string };
+};
+
 export type AssistantPage = {
   core: AssistantCore;
   /** Holds the frame, or is the assistant's page itself. */
   page: Page;
   assistant: Page | Frame;
   /** What the frame has told the board, by the messages' types without "quillfen-". */
-  told(type: string): Promise<{ type: string; state?: Record<string, unknown>; expanded?: boolean }[]>;
+  told(type: string): Promise<Told[]>;
   tell(message: object): Promise<void>;
   stop(): Promise<void>;
 };

@@ -294,9 +294,34 @@ test('the board hears what its bar has to show', async () => {
   expect(await told('collapse')).toEqual([]);
   await field().press('Escape');
   await expect.poll(() => told('collapse')).toHaveLength(1);
-  await field().press('Control+Shift+M');
-  const chord = async () => (await told('chord')).at(-1);
-  await expect.poll(chord).toMatchObject({ press: { key: 'M', ctrlKey: true, shiftKey: true } });
+});
+
+test('what is typed after it was closed is the board’s, and stands in no draft', async () => {
+  const { page, told, tell } = await start({ framed: true });
+  const passedOn = async () =>
+    (await told('key')).flatMap(({ press }) => (press?.type === 'keydown' ? press.key : [])).join('');
+  await tell({ type: 'quillfen-show', chord: 'Ctrl+Shift+M' });
+  await field().click();
+  for (const [close, keys] of [
+    ['Escape', 'ab'],
+    ['Control+Shift+M', 'abcd'],
+  ] as const) {
+    await page.keyboard.type('Hi');
+    await page.keyboard.press(close);
+    await page.keyboard.type(keys.slice(-2));
+    await expect.poll(passedOn).toBe(keys);
+    await tell({ type: 'quillfen-show', chord: 'Ctrl+Shift+M' });
+    await page.keyboard.type('!');
+    await expect.poll(written).toMatch(/Hi!$/);
+  }
+  expect(await told('collapse')).toHaveLength(2);
+
+  // The press on the board comes to be known late.
+  const since = await page.evaluate(() => performance.timeOrigin + performance.now());
+  await page.keyboard.type('ef');
+  await tell({ type: 'quillfen-collapsed', since });
+  await expect.poll(passedOn).toBe('abcdef');
+  expect(await written()).toBe('Hi!Hi!');
 });
 
 test('a right press offers what can be done with the text there', async () => {

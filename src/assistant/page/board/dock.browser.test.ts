@@ -81,7 +81,7 @@ test('accounts that may not use the assistant have none', async () => {
 test('the page hears what was said before it listened, short of what is long past', async () => {
   const { say, heard } = await conversation();
   await page.evaluate(() => {
-    for (let time = 0; time < 20; time++) for (const minimize of [true, false]) dock.collapseWorkbench(minimize);
+    for (let time = 0; time < 40; time++) dock.collapseWorkbench();
   });
   expect(await heard()).toEqual([]);
   await say('ready');
@@ -141,14 +141,17 @@ test('it opens, and makes way for the board', async () => {
   await say('collapse');
   await expect.poll(classes).toEqual([]);
 
-  // With the keyboard in the conversation, its page alone hears the keys that open and close it.
+  // With the keyboard in the conversation, its page alone hears the keys that close it.
   await page.keyboard.press('Control+Shift+M');
-  await expect.poll(classes).toEqual(['is-open']);
-  for (const key of ['H', 'M']) {
-    expect(await classes()).toEqual(['is-open']);
-    await say('chord', { press: { key, ctrlKey: true, shiftKey: true } });
-  }
+  await expect.poll(heard).toContainEqual({ type: 'quillfen-show', chord: 'Ctrl+Shift+M' });
+  // Until the browser has handed the keyboard back, it hears what is meant for the board, too.
+  const pen = { press: { type: 'keydown', key: 'b', code: 'KeyB' } };
+  await say('key', pen);
+  await say('collapse');
   await expect.poll(classes).toEqual([]);
+  expect(await page.evaluate(() => document.body.dataset['tool'])).not.toBe('pen');
+  await say('key', pen);
+  await expect.poll(() => page.evaluate(() => document.body.dataset['tool'])).toBe('pen');
 });
 
 test('the keyboard goes back to where it was when the conversation closes', async () => {
@@ -160,7 +163,7 @@ test('the keyboard goes back to where it was when the conversation closes', asyn
     await page.keyboard.press('Control+Shift+M');
     await expect.poll(classes).toEqual(['is-open']);
     await expect.poll(() => page.evaluate(() => document.activeElement?.localName)).toBe('iframe');
-    await say('chord', { press: { key: 'M', ctrlKey: true, shiftKey: true } });
+    await say('collapse');
     await expect.poll(classes).toEqual([]);
     expect(await focused()).toBe(from);
   }

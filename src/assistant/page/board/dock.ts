@@ -3,12 +3,11 @@
 
 import { boardLoaded } from '../../../canvas/page/board/scene.ts';
 import { viewportElement } from '../../../canvas/page/view/world.ts';
-import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
-import type { KeyPress } from '../../../chrome/shortcut-table.ts';
+import { shortcuts } from '../../../chrome/page/shortcuts.ts';
 import { fields, isText } from '../../../model/reading.ts';
 import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
-import { holdKeys } from '../../../page/hold-keys.ts';
+import { holdKeys, press as pressKey } from '../../../page/hold-keys.ts';
 import { call, telling } from '../../../page/results.ts';
 import { bottomBars } from '../../../page/toast.ts';
 import type { SurfaceNews, Work, WorkNews } from '../../bridge.ts';
@@ -107,17 +106,17 @@ function showPage(): void {
   // What had it before its page came would keep it from that page.
   if (document.activeElement === frame) frame?.blur();
   frame?.focus({ preventScroll: true });
-  post('show');
+  post('show', { chord: shortcuts['toggle-kestle'] });
 }
 
-/** `minimize` leaves its mark alone, out of the way of whoever works on. */
-export function collapseWorkbench(minimize = false): void {
+/** `press` is one on the board, for which the mark alone stays, out of the way of whoever works on. */
+export function collapseWorkbench(press?: Event): void {
   if (!panel) return;
   const hadKeyboard = panel.contains(document.activeElement);
   panel.classList.remove('is-open');
-  panel.classList.toggle('is-minimized', minimize);
+  panel.classList.toggle('is-minimized', !!press);
   if (hadKeyboard) before?.focus({ preventScroll: true });
-  post('collapsed');
+  post('collapsed', press && { since: performance.timeOrigin + press.timeStamp });
   drawBar();
 }
 
@@ -189,9 +188,10 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
       else post('compose', { prompt, email: email === true });
     })();
   });
-  const press = ({ target }: Event): void => {
+  const press = (event: Event): void => {
+    const { target } = event;
     const isBeside = target instanceof Element && !panel.contains(target) && !target.closest('dialog');
-    if (isOpen() && isBeside) collapseWorkbench(true);
+    if (isOpen() && isBeside) collapseWorkbench(event);
   };
   document.addEventListener('pointerdown', press, { capture: true, signal });
   addEventListener('message', hear, { signal });
@@ -258,8 +258,11 @@ function hear({ source, origin: from, data }: MessageEvent): void {
     post('layout', { embedded: true, expanded: isExpanded });
     if (isOpen()) showPage();
   } else if (message['type'] === 'quillfen-collapse') collapseWorkbench();
-  else if (message['type'] === 'quillfen-chord') {
-    if (shortcutAction(message['press'] as KeyPress) === 'toggle-kestle') collapseWorkbench();
+  else if (message['type'] === 'quillfen-key') {
+    // Pressed after it had closed, before the browser has handed the keyboard back.
+    const given = fields(message['press']);
+    const type = given['type'] === 'keyup' ? 'keyup' : 'keydown';
+    if (!isOpen()) pressKey(new KeyboardEvent(type, { ...given, bubbles: true, cancelable: true }));
   } else if (message['type'] === 'quillfen-popout-request') post('popout');
   else if (message['type'] === 'quillfen-expand') {
     const { expanded = !isExpanded } = message;

@@ -1,5 +1,6 @@
 // What passes between this page and the board that holds it in a frame.
 
+import { chord } from '../../../../chrome/shortcut-table.ts';
 import { byId } from '../../../../page/elements.ts';
 import { isForPage } from '../../../../page/escape.ts';
 import { prompt, written } from '../composer/drafts.ts';
@@ -7,6 +8,7 @@ import { toggleList } from '../conversations.ts';
 import { changed, state } from '../state.ts';
 import { currentTheme, themed } from './appearance.ts';
 import { isFramed, tellDock } from './frame.ts';
+import { closed, followKeys, opened } from './keys.ts';
 
 /** What the bar shows while the conversation is closed. */
 export function publishBar(): void {
@@ -27,7 +29,11 @@ type Heard = {
   key(press: KeyboardEventInit): void;
 };
 
+/** What the user opens and closes the conversation with, which only the board knows. */
+let ownChord: unknown;
+
 export function installDock(heard: Heard): void {
+  if (isFramed) followKeys();
   changed.hear(publishBar);
   written.hear(publishBar);
   themed.hear(publishBar);
@@ -39,17 +45,21 @@ export function installDock(heard: Heard): void {
       // There is no room for it beside the conversation any more.
       if (data.expanded !== true) toggleList(false);
     }
+    if (name === 'show') {
+      opened();
+      ownChord = data.chord;
+    } else if (name === 'collapsed') closed(data.since);
     if (Object.hasOwn(heard, name)) heard[name as keyof Heard](data);
   });
   byId('expandAssistant').addEventListener('click', () => tellDock('expand'));
-  byId('collapseAssistant').addEventListener('click', () => tellDock('collapse'));
+  byId('collapseAssistant').addEventListener('click', close);
   addEventListener('keydown', (event) => {
     if (!isForPage(event)) return;
-    if (event.key === 'Escape') tellDock('collapse');
-    // Only the board knows which keys the user has given to its panels.
-    const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;
-    const isChord = ctrlKey || metaKey || altKey || /^F\d/.test(key);
-    if (isChord && !event.getModifierState('AltGraph'))
-      tellDock('chord', { press: { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey } });
+    if (event.key === 'Escape' || chord(event) === ownChord) close();
   });
+}
+
+function close(): void {
+  closed();
+  tellDock('collapse');
 }
