@@ -40,6 +40,20 @@ const notes = async ({ page }: App) => (await page.locator('.reference').allText
 const idOf = ({ page }: App, text: string) => page.locator('.reference', { hasText: text }).getAttribute('data-id');
 const placeOf = ({ page }: App, text: string) => page.locator('.reference', { hasText: text }).boundingBox();
 
+const create = async (name: string) =>
+  (await ask(mara, boardRoutes.createBoard, { body: { name, visibility: 'private' } })).board.id;
+const show = ({ page }: App, id: string) => page.evaluate((id) => board.openLinkedBoard(id), id);
+
+/** A board of Mara's that Ilse may edit, in front of both. */
+async function openForBoth() {
+  const id = await create('Chairs');
+  const colleague = service.member('Ilse');
+  setRole(service.service, { id, owner: mara.id } as never, colleague.id, 'editor');
+  const [hers, theirs] = [await open({ member: mara }), await open({ member: colleague })];
+  for (const app of [hers, theirs]) await show(app, id);
+  return { id, hers, theirs };
+}
+
 /** A conversation about the open board, in which the model carries out what it is told. */
 async function converse(app: App) {
   const server = await askAssistant(app);
@@ -66,11 +80,7 @@ async function converse(app: App) {
 }
 
 test('on a team’s board its changes reach a colleague, who may take away what it was about to move', async () => {
-  const { id } = (await ask(mara, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'private' } })).board;
-  const colleague = service.member('Ilse');
-  setRole(service.service, { id, owner: mara.id } as never, colleague.id, 'editor');
-  const [hers, theirs] = [await open({ member: mara }), await open({ member: colleague })];
-  for (const { page } of [hers, theirs]) await page.evaluate((id) => board.openLinkedBoard(id), id);
+  const { hers, theirs } = await openForBoth();
   const assistant = await converse(hers);
 
   await assistant.edit([{ kind: 'note', text: 'Brass', x: 0, y: 0 }]);
@@ -106,11 +116,7 @@ test('on a team’s board its changes reach a colleague, who may take away what 
 });
 
 test('what the user and a colleague write while it thinks stays, until it has read that', async () => {
-  const { id } = (await ask(mara, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'private' } })).board;
-  const colleague = service.member('Ilse');
-  setRole(service.service, { id, owner: mara.id } as never, colleague.id, 'editor');
-  const [hers, theirs] = [await open({ member: mara }), await open({ member: colleague })];
-  for (const { page } of [hers, theirs]) await page.evaluate((id) => board.openLinkedBoard(id), id);
+  const { hers, theirs } = await openForBoth();
   const assistant = await converse(hers);
   await assistant.edit([{ kind: 'note', text: 'Bras lamp', x: 0, y: 0 }]);
   await expect.poll(() => notes(theirs)).toEqual(['Bras lamp']);
@@ -142,15 +148,8 @@ test('what the user and a colleague write while it thinks stays, until it has re
 });
 
 test('while a slow model works, everybody writes, drags and changes boards, and no word is lost', async () => {
-  const boards = await Promise.all(
-    ['Chairs', 'Lamps'].map((name) => ask(mara, boardRoutes.createBoard, { body: { name, visibility: 'private' } })),
-  );
-  const [chairs, lamps] = boards.map(({ board }) => board.id);
-  const colleague = service.member('Ilse');
-  setRole(service.service, { id: chairs!, owner: mara.id } as never, colleague.id, 'editor');
-  const [hers, theirs] = [await open({ member: mara }), await open({ member: colleague })];
-  const show = ({ page }: App, id: string) => page.evaluate((id) => board.openLinkedBoard(id), id);
-  for (const app of [hers, theirs]) await show(app, chairs!);
+  const { id: chairs, hers, theirs } = await openForBoth();
+  const lamps = await create('Lamps');
   await (await converse(hers)).edit([{ kind: 'note', text: 'Brass', x: 0, y: 0 }]);
   await expect.poll(() => notes(theirs)).toEqual(['Brass']);
 
@@ -170,9 +169,9 @@ test('while a slow model works, everybody writes, drags and changes boards, and 
     await app.page.mouse.up();
   };
   const leave = async (app: App) => {
-    await show(app, lamps!);
+    await show(app, lamps);
     await expect.poll(() => notes(app)).toEqual([]);
-    await show(app, chairs!);
+    await show(app, chairs);
     await expect.poll(() => notes(app)).toHaveLength(1);
   };
   const acts = [() => write(hers), () => write(theirs), () => drag(hers), () => leave(hers), () => write(theirs)];
@@ -215,7 +214,7 @@ test('while a slow model works, everybody writes, drags and changes boards, and 
   expect(words.filter((word) => !text!.includes(word))).toEqual([]);
   expect(outcomes.filter((each) => !['STALE_TARGET', 'executed', 'switched'].includes(each))).toEqual([]);
   expect(outcomes).toContain('STALE_TARGET');
-  await show(hers, lamps!);
+  await show(hers, lamps);
   await expect.poll(() => notes(hers)).toEqual([]);
 });
 
