@@ -84,7 +84,8 @@ function follow(): void {
     if (panel || !target.closest('dialog, [popover]')) current = panel;
   };
   const hold = (): void => {
-    if (document.activeElement !== document.body || !current) return;
+    // A page in a frame would take the keyboard back from the one around it.
+    if (!document.hasFocus() || document.activeElement !== document.body || !current) return;
     const { take, before } = panels.get(current)!;
     if (isUsable(current)) take();
     else if (before instanceof HTMLElement && isUsable(before)) before.focus({ preventScroll: true });

@@ -297,10 +297,12 @@ test('the board hears what its bar has to show', async () => {
 });
 
 test('what is typed after it was closed is the board’s, and stands in no draft', async () => {
-  const { page, told, tell } = await start({ framed: true });
+  const { assistant, page, told } = await start({ framed: true });
+  const hear = (data: object) =>
+    assistant.evaluate((data) => void dispatchEvent(new MessageEvent('message', { source: parent, data })), data);
   const passedOn = async () =>
     (await told('key')).flatMap(({ press }) => (press?.type === 'keydown' ? press.key : [])).join('');
-  await tell({ type: 'quillfen-show', chord: 'Ctrl+Shift+M' });
+  await hear({ type: 'quillfen-show', chord: 'Ctrl+Shift+M' });
   await field().click();
   for (const [close, keys] of [
     ['Escape', 'ab'],
@@ -310,7 +312,7 @@ test('what is typed after it was closed is the board’s, and stands in no draft
     await page.keyboard.press(close);
     await page.keyboard.type(keys.slice(-2));
     await expect.poll(passedOn).toBe(keys);
-    await tell({ type: 'quillfen-show', chord: 'Ctrl+Shift+M' });
+    await hear({ type: 'quillfen-show', chord: 'Ctrl+Shift+M' });
     await page.keyboard.type('!');
     await expect.poll(written).toMatch(/Hi!$/);
   }
@@ -319,9 +321,18 @@ test('what is typed after it was closed is the board’s, and stands in no draft
   // The press on the board comes to be known late.
   const since = await page.evaluate(() => performance.timeOrigin + performance.now());
   await page.keyboard.type('ef');
-  await tell({ type: 'quillfen-collapsed', since });
+  await hear({ type: 'quillfen-collapsed', since });
   await expect.poll(passedOn).toBe('abcdef');
   expect(await written()).toBe('Hi!Hi!');
+
+  // The board takes the keyboard, and keeps it.
+  await field().click();
+  await page.evaluate(() => {
+    document.body.append(document.createElement('button'));
+    document.querySelector('button')!.focus();
+  });
+  await assistant.evaluate(() => new Promise((done) => setTimeout(done, 50)));
+  expect(await page.evaluate(() => document.activeElement?.localName)).toBe('button');
 });
 
 test('a right press offers what can be done with the text there', async () => {
