@@ -26,10 +26,12 @@ export type ColumnPlace = {
 
 /** Of first fields, by table: as wide as the names in them were at first. */
 const fitted = new Map<string, number>();
-/** Beside the board, nothing that the user hasn't widened himself takes more than half the grid. */
+/** Beside the board, names leave room for another field, and nothing else takes more than half the grid by itself. */
 function widthOf(column: Column): number {
-  const wanted = (column === table().columns[0] && fitted.get(table().id)) || usual;
-  return view.widths[column.id] ?? clamp(wanted, 0, Math.max(narrowest, room / 2 - gutter));
+  const isName = column === table().columns[0];
+  const own = view.widths[column.id];
+  const most = own === undefined ? room / 2 - gutter : isName ? room - gutter - narrowest : own;
+  return clamp(own ?? ((isName && fitted.get(table().id)) || usual), 0, Math.max(narrowest, most));
 }
 export const withinWidths = (width: number): number => clamp(width, narrowest, widest);
 

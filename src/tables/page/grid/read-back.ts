@@ -25,7 +25,8 @@ export function cellReader(table: Table, members: readonly Member[] = [], isPlai
     linked.set(column, ids);
     return namesIn(text, ids.keys()).map((name) => {
       const id = ids.get(name);
-      if (!id) throw new Error(`Unknown record for ${column.name}: ${name}`);
+      if (id === undefined) throw new Error(`Unknown record for ${column.name}: ${name}`);
+      if (!id) throw new Error(`Several records for ${column.name} are called ${name}.`);
       return id;
     });
   };

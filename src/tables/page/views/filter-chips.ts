@@ -7,6 +7,7 @@ import { conditionText } from '../../views/filter-conditions.ts';
 import type { Block } from '../chrome/order.ts';
 import { state, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
+import { writtenCondition } from './filter-editor.ts';
 
 export function filterChips(): Block {
   const element = make('div', { className: 'project-filter-chips', role: 'group', ariaLabel: 'Active filters' });
@@ -15,7 +16,13 @@ export function filterChips(): Block {
     element,
     draw() {
       const { filters = [] } = view;
-      const texts = filters.map((filter) => conditionText(table(), filter, state!.members));
+      const texts = filters.map((filter) => {
+        const text = conditionText(table(), filter, state!.members);
+        const column = table().columns.find(({ id }) => id === filter.column);
+        return text && column && !filter.values && text.value
+          ? { ...text, value: writtenCondition(filter, column) }
+          : text;
+      });
       element.hidden = !texts.some(Boolean);
       const next = JSON.stringify(texts);
       if (next === drawn) return;

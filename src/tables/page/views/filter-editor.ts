@@ -150,18 +150,46 @@ function choose(condition: ViewFilter, operator: string, column: Column): void {
   condition.values ??= [];
 }
 
-function valueField(condition: ViewFilter, column: Column): HTMLElement {
-  const isDate = scheduleTypes.has(column.type);
-  const isNumber =
-    ['number', 'seconds'].includes(holds(column.type)) || ['greater', 'less'].includes(condition.operator ?? '');
-  const input = make('input', { ariaLabel: 'Value', placeholder: 'Value', autocomplete: 'off', maxLength: 1000 });
+/** How the user writes what a condition asks for, if that is a date or a number. */
+function notation({ operator = '' }: ViewFilter, { type }: Column): 'date' | 'number' | undefined {
+  if (scheduleTypes.has(type)) return 'date';
+  const isNumber = ['number', 'seconds'].includes(holds(type)) || ['greater', 'less'].includes(operator);
+  return isNumber ? 'number' : undefined;
+}
+
+export function writtenCondition(condition: ViewFilter, column: Column): string {
   const { value = '' } = condition;
-  input.value = isDate ? (dateOnly(value) ? writtenDate(value) : value) : isNumber ? writtenNumber(value) : value;
+  const written = notation(condition, column);
+  if (written === 'date') return dateOnly(value) ? writtenDate(value) : value;
+  if (holds(column.type) === 'tick') return ticks.find(([id]) => id === value)?.[1] ?? value;
+  return written ? writtenNumber(value) : value;
+}
+
+function valueField(condition: ViewFilter, column: Column): HTMLElement {
+  if (holds(column.type) === 'tick') return tickField(condition);
+  const isDate = notation(condition, column) === 'date';
+  const isNumber = notation(condition, column) === 'number';
+  const input = make('input', { ariaLabel: 'Value', placeholder: 'Value', autocomplete: 'off', maxLength: 1000 });
+  input.value = writtenCondition(condition, column);
   input.addEventListener('input', () => {
     const date = isDate ? typedDate(input.value) : '';
     condition.value = isDate ? (dateOnly(date) ? date : '') : isNumber ? typedNumber(input.value) : input.value;
   });
   return isDate ? make('span', { className: 'date-field' }, input, calendarFor(input)) : input;
+}
+
+/** As the headings of groups call them. */
+const ticks = [
+  ['true', 'Yes'],
+  ['false', 'No'],
+] as const;
+
+function tickField(condition: ViewFilter): HTMLElement {
+  condition.value = condition.value === 'false' ? 'false' : 'true';
+  const list = selectOf(ticks, condition.value);
+  list.ariaLabel = 'Value';
+  list.addEventListener('change', () => (condition.value = list.value));
+  return list;
 }
 
 function selectionEditor(condition: ViewFilter, column: Column): HTMLElement[] {

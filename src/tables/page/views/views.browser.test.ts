@@ -108,6 +108,24 @@ test('conditions hide records once they are applied, and a chip takes one away',
   await expect.poll(count).toBe('3 records');
 });
 
+test('conditions on ticks and dates read as their cells do', async () => {
+  await tables.show(
+    tableOf('Shots', { Name: 'text', Final: 'checkbox', Due: 'date' }, ['A', true, '2026-09-02'], ['B'], ['C', true]),
+  );
+  for (const [field, value] of [['Final'], ['Due', '9/2/26']] as const) {
+    await page.getByRole('button', { name: 'Filter' }).click();
+    await page.getByText('Add condition').click();
+    await page.getByLabel('Field', { exact: true }).last().selectOption({ label: field });
+    if (value) await page.getByRole('textbox', { name: 'Value' }).fill(value);
+    await page.getByRole('button', { name: 'Apply' }).click();
+  }
+  await expect.poll(() => page.locator('.project-table-footer').textContent()).toBe('1 of 3 records');
+  expect(await page.locator('.project-filter-chips > button').allTextContents()).toEqual([
+    'Final Is Yes',
+    'Due Is 09/02/2026',
+  ]);
+});
+
 test('a saved view brings its layout back, and says when it was changed', async () => {
   await tables.show(plan());
   await layout('Kanban');
