@@ -53,5 +53,5 @@ export type HostingEvent =
   /** `refusal`: what the user has done last was taken back, and why. */
   | ({ type: 'snapshot'; assets: Asset[]; refusal?: string | undefined } & News)
   | { type: 'media'; assets: Asset[] }
-  | Extract<HostMessage, { type: 'presence' | 'cursor' | 'error' }>
+  | Extract<HostMessage, { type: 'removed' | 'presence' | 'cursor' | 'error' }>
   | { type: 'offline'; error: string };

@@ -42,6 +42,8 @@ export type HostMessage =
    * `refusal`, the edit has changed nothing, and only the sender hears of it.
    */
   | { type: 'edit'; id: string; actor: string; changes: readonly Change[]; revision: number; refusal?: string }
+  /** Media that the host no longer has. Whoever puts one of them back on the board has to send it again. */
+  | { type: 'removed'; ids: string[] }
   | { type: 'presence'; people: Pick<Member, 'id' | 'name' | 'role'>[] }
   | { type: 'cursor'; id: string; name: string; x: number; y: number }
   | { type: 'error'; error: string };

@@ -42,6 +42,19 @@ test('a new run clears what the last ones left, and keeps what is still needed',
   assert.equal((await files()).length, kept.length + 3);
 });
 
+test('what has come of a film counts after the run was killed, and goes when nobody wants the rest for a week', async () => {
+  const film = 'shared-cache/x/film.mp4.4000000';
+  const [week, now] = [7 * 24 * 3600, Date.now() / 1000];
+  await write(
+    `${film}.${id(1)}.download`,
+    `media-cache/y/old.mp4.5.part`,
+    `team-board-cache/a.pelliton.${id(2)}.download`,
+  );
+  await utimes(join(folder, 'media-cache/y/old.mp4.5.part'), now - week - 60, now - week - 60);
+  await clearLeftovers(folder, Date.now() + 1000);
+  assert.deepEqual(await files(), [`${film}.part`]);
+});
+
 test('what the assistant brought goes after a day, unless an upload waits for it', async () => {
   const brought = ['a.png', 'b.png', 'c.png'].map((name) => `media-cache/assistant-imports/${name}`);
   const journal = 'team-board-cache/x/board.live-pending.json';

@@ -1,7 +1,7 @@
 // What earlier runs left in the profile and nobody needs any more: half a save of a run that was killed, and media
 // unpacked for boards that were open then.
 
-import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { unfinishedStem } from '../../core/unfinished.ts';
 import { spareFile } from './recovery-startup.ts';
@@ -17,7 +17,12 @@ export async function clearLeftovers(profile: string, start: number): Promise<vo
     if (name.endsWith('.tmp')) await clearIfOld(path, start);
     // The browser looks after its own.
     const files = name === 'browser' ? [] : await readdir(path, { recursive: true }).catch(() => []);
-    for (const file of files) if (aside.test(file)) await clearIfOld(join(path, file), start);
+    for (const file of files) {
+      const [, medium] = cutOff.exec(file) ?? [];
+      if (medium) await keepForRest(join(path, file), join(path, `${medium}.part`), start);
+      else if (aside.test(file)) await clearIfOld(join(path, file), start);
+      else if (begun.test(file)) await clearIfOld(join(path, file), start - keptForRest);
+    }
   }
   await clearMedia(profile, start);
 }
@@ -27,8 +32,19 @@ async function clearIfOld(path: string, start: number): Promise<void> {
   if (status && status.mtimeMs < start) await rm(path, { recursive: true, force: true });
 }
 
+/** The next download of the medium goes on with it. */
+async function keepForRest(download: string, part: string, start: number): Promise<void> {
+  const status = await stat(download).catch(() => undefined);
+  if (status && status.mtimeMs < start) await rename(download, part);
+}
+
 const uuid = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
-const aside = new RegExp(`\\.${uuid}\\.tmp$`);
+const aside = new RegExp(`\\.${uuid}\\.(tmp|download)$`);
+/** The beginning of a medium, whose size stands in its name; and one that a run was downloading when it was killed. */
+const begun = /\.\d+\.part$/;
+const cutOff = new RegExp(`^(.+\\.\\d+)\\.${uuid}\\.download$`);
+/** In milliseconds: nobody comes back for the rest of a medium after a week. */
+const keptForRest = 7 * 24 * 3600 * 1000;
 const unpacked = new RegExp(`^(${uuid}|(clipboard|snip)-${uuid}\\.\\w+)$`);
 export const isUnpacked = (name: string): boolean => unpacked.test(name);
 /** What the assistant has brought may be wanted for some time: no board may have taken it yet. In milliseconds. */

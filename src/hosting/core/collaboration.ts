@@ -172,10 +172,7 @@ export class Collaboration {
 
   storage = (): Promise<StoredMedium[]> => this.#request('/storage');
 
-  cleanup(ids: Data<'cleanup'>): Promise<{ removed: number }> {
-    this.#media?.forget(ids);
-    return this.#request('/cleanup', { ids });
-  }
+  cleanup = (ids: Data<'cleanup'>): Promise<{ removed: number }> => this.#request('/cleanup', { ids });
 
   async stop(): Promise<true> {
     const socket = this.#socket;
@@ -353,6 +350,7 @@ export class Collaboration {
   }
 
   async #hear(message: Exclude<HostMessage, { type: 'snapshot' }>): Promise<HostingEvent | undefined> {
+    if (message.type === 'removed') this.#media!.forget(message.ids);
     if (message.type !== 'edit') return message;
     const { id, revision, changes, refusal } = message;
     this.#unheard.delete(id);

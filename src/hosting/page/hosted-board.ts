@@ -13,6 +13,7 @@ import { beforeSaving } from '../../canvas/page/commands/settle.ts';
 import { downloads, updateMedia } from '../../canvas/page/kinds/awaited.ts';
 import { marks, notices, noticesChanged } from '../../canvas/page/panels/status.ts';
 import { fitBoard } from '../../canvas/page/view/focus.ts';
+import { confirmDialog } from '../../chrome/page/dialogs.ts';
 import type { Sent } from '../../cloud/live.ts';
 import { type InStep, keepInStep } from '../../cloud/page/in-step.ts';
 import { diff, type Shared } from '../../model/changes.ts';
@@ -42,9 +43,9 @@ export const liveChanged = announcement();
 let queue: Promise<unknown> = Promise.resolve();
 /** By medium, whether the host has it. Those that it doesn't are on their way, or can't be sent. */
 const media = new Map<string, boolean>();
-const flights = new Set<Promise<unknown>>();
-/** In milliseconds: so long the media that are on their way hold up whoever leaves. */
-const patience = 10_000;
+const flights = new Map<string, Promise<unknown>>();
+/** In milliseconds: what arrives so soon needs no question. */
+const patience = 1000;
 /** What the host tells while the core's answer is still on its way, which brings the board that this is about. */
 let early: HostingEvent[] | undefined;
 
@@ -166,8 +167,8 @@ function bring(id: string): void {
           toast(`The others don’t get “${isolated(assets.get(id)?.name ?? '')}”. ${error.message}`, true);
       },
     )
-    .finally(() => flights.delete(flight));
-  flights.add(flight);
+    .finally(() => flights.delete(id));
+  flights.set(id, flight);
 }
 
 /** Resolves when all that was done here so far has gone to the host, or can't. */
@@ -200,6 +201,9 @@ function hear(event: HostingEvent): unknown {
       updateMedia(event.assets);
       // Now the copy here can have them, too.
       return event.assets.some(({ availability }) => availability === 'ready') && markQuietly();
+    case 'removed':
+      for (const id of event.ids) media.delete(id);
+      return undefined;
     case 'presence':
       live.people = event.people;
       return liveChanged.tell();
@@ -238,15 +242,27 @@ function awaitNothing(): void {
   updateMedia(lost.map((asset) => ({ ...asset, availability: 'failed', error })));
 }
 
-/** Leaves the board, which stays on the page as a local one. */
-export async function leave(action: 'leave' | 'stop'): Promise<void> {
+/** Leaves the board, which stays on the page as a local one. Answers false when the user stays. */
+export async function leave(action: 'leave' | 'stop'): Promise<boolean> {
   // Without the host nothing goes any more.
   if (!live?.offline) {
-    await Promise.race([Promise.all(flights), new Promise((resolve) => setTimeout(resolve, patience))]);
+    await Promise.race([Promise.all(flights.values()), new Promise((resolve) => setTimeout(resolve, patience))]);
+    if (flights.size && !(await mayLeaveWithout([...flights.keys()]))) return false;
     await sent();
   }
   await call(board.collaborate(action));
   endLive();
+  return true;
+}
+
+/** Whoever leaves takes with him what hasn't reached the host yet. */
+function mayLeaveWithout(ids: readonly string[]): Promise<boolean> {
+  const [what, rest] =
+    ids.length === 1 ? [`“${assets.get(ids[0]!)?.name}” is`, 'it'] : [`${ids.length} files are`, 'them'];
+  return confirmDialog(`${what} still on the way to the others. If you leave now, they don’t get ${rest}.`, {
+    title: 'Leave before everything has arrived?',
+    confirmText: 'Leave anyway',
+  });
 }
 
 function endLive(): void {

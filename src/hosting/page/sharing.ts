@@ -69,12 +69,12 @@ const actions: Readonly<Record<string, () => Promise<unknown>>> = {
     await checkStorage();
   },
   async leave() {
-    await leave('leave');
+    if (!(await leave('leave'))) return;
     setSteps();
     toast('Left the shared board. This copy can be saved or edited locally.');
   },
   async stop() {
-    await leave('stop');
+    if (!(await leave('stop'))) return;
     toast('Hosting stopped. Connected users are now offline.');
   },
 };

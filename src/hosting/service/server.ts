@@ -119,7 +119,12 @@ export async function start({ directory, port = usualPort }: { directory: string
     'GET /board': (member) => ({ ...store.board(member), member }),
     'POST /invite': async (member, message) => ({ invite: store.invite(member, (await readBody(message))['role']) }),
     'GET /storage': (member) => store.storage(member),
-    'POST /cleanup': async (member, message) => ({ removed: store.cleanup(member, (await readBody(message))['ids']) }),
+    'POST /cleanup': async (member, message) => {
+      const { ids } = await readBody(message);
+      const removed = store.cleanup(member, ids);
+      tell(member.board, { type: 'removed', ids: ids as string[] });
+      return { removed };
+    },
   };
 
   async function answer(message: IncomingMessage): Promise<unknown> {
