@@ -3,7 +3,7 @@
 
 import { createServer, request } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
-import { pipeline } from 'node:stream';
+import { pipeline, Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TestMember } from './service.ts';
 
@@ -17,18 +17,21 @@ export type Line = {
   close(): void;
 };
 
-/** In bytes: how many a second go there and back, and after how many it breaks. */
-export type Slow = { up: number; down: number; breaksAfter: number };
+/**
+ * In bytes: how many a second go there and back, and after how many it breaks. `queue` is how long in milliseconds something
+ * may wait in front of it before its sender is held up: modems take a few seconds, and whatever comes next stands behind.
+ */
+export type Slow = { up: number; down: number; breaksAfter?: number; queue?: number };
 
 export async function lineTo(service: string, slow?: Slow): Promise<Line> {
   let passed = 0;
   const passing = (bytes: number): void => {
     passed += bytes;
-    if (!slow || passed < slow.breaksAfter) return;
+    if (!slow?.breaksAfter || passed < slow.breaksAfter) return;
     passed = 0;
     for (const socket of open) socket.destroy();
   };
-  const [up, down] = [slowed(slow?.up, passing), slowed(slow?.down, passing)];
+  const [up, down] = [slowed(passing, slow?.up, slow?.queue), slowed(passing, slow?.down, slow?.queue)];
   let isCut = false;
   const open = new Set<Socket>();
   const lost = new WeakSet<Socket>();
@@ -89,18 +92,29 @@ export async function lineTo(service: string, slow?: Slow): Promise<Line> {
 /** In bytes: what is on the line at once. */
 const slice = 4096;
 
-/** Passes on what comes, taking turns with whatever else is on the same line. */
-function slowed(speed = Infinity, passing: (bytes: number) => void) {
+/** Passes on what comes, in the order in which it came to the line. */
+function slowed(passing: (bytes: number) => void, speed = Infinity, queue = 0) {
   let free = 0;
-  return async function* (parts: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+  async function* taken(parts: AsyncIterable<Buffer>): AsyncGenerator<{ piece: Buffer; due: number }> {
     for await (const part of parts)
       for (let at = 0; at < part.length; at += slice) {
         const piece = part.subarray(at, at + slice);
         // On a busy computer this may wake up late.
         free = Math.max(free, performance.now() - 200) + (piece.length / speed) * 1000;
-        if (free > performance.now() + 1) await wait(free - performance.now());
-        passing(piece.length);
-        yield piece;
+        const due = free;
+        await until(due - queue);
+        yield { piece, due };
       }
+  }
+  return async function* (parts: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+    for await (const { piece, due } of Readable.from(taken(parts), { highWaterMark: 1000 })) {
+      await until(due);
+      passing(piece.length);
+      yield piece;
+    }
   };
+}
+
+async function until(time: number): Promise<void> {
+  if (time > performance.now() + 1) await wait(time - performance.now());
 }

@@ -135,10 +135,12 @@ export const uploadRoutes = {
   /** Further fields belong to the kind. */
   startUpload: post('/api/media-uploads')<{
     body: { kind: string; target: string; size: number } & Record<string, unknown>;
-    answer: { id: string; partSize: number };
+    answer: { id: string; partSize: number; inPieces?: boolean };
   }>(),
   /** Parts count from 1; all but the last have the size that was answered. */
   uploadPart: put('/api/media-uploads/:upload/:part')<{ body: Bytes; answer: Done }>(),
+  /** With `inPieces` a part may also come in several calls, one after the other; `:from` is the byte at which one begins. */
+  uploadPiece: put('/api/media-uploads/:upload/:part/:from')<{ body: Bytes; answer: Done }>(),
   /** Answers what the kind says. */
   completeUpload: post('/api/media-uploads/:upload/complete')<{ answer: Record<string, unknown> }>(),
   cancelUpload: remove('/api/media-uploads/:upload')<{ answer: Done }>(),

@@ -115,10 +115,16 @@ test('keeps an archive as it was uploaded', async () => {
   const { id: upload, partSize } = await start(0);
   // In any order; one that is too short doesn't count, and one that comes again does.
   const send = (part: number, body: Uint8Array) => ask(mara, uploadRoutes.uploadPart, { upload, part, body });
+  const sendPiece = (from: number, end: number) =>
+    ask(mara, uploadRoutes.uploadPiece, { upload, part: 1, from, body: archive.subarray(from, end) });
   await send(2, archive.subarray(partSize));
+  await sendPiece(0, 70_000);
+  await expect(ask(mara, uploadRoutes.completeUpload, { upload })).rejects.toMatchObject({ status: 409 });
   await send(1, Buffer.alloc(partSize));
   await expect(send(1, archive.subarray(0, 100))).rejects.toMatchObject({ status: 400 });
-  await send(1, archive.subarray(0, partSize));
+  await expect(sendPiece(70_000, partSize + 1)).rejects.toMatchObject({ status: 400 });
+  await sendPiece(0, 70_000);
+  await sendPiece(70_000, partSize);
   const saved = await ask(mara, uploadRoutes.completeUpload, { upload });
   expect(await ask(mara, uploadRoutes.completeUpload, { upload })).toEqual(saved);
 

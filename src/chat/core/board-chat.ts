@@ -55,7 +55,7 @@ export function boardChat({
       heard?.(news);
       window.tell(chatMembers.onChatEvent.channel, news);
     };
-    void keepHearing(api, { board }, tell, end.signal, isWanted).then(() => {
+    void keepHearing(api, { board }, tell, end.signal, { isWanted }).then(() => {
       if (streams.get(window.id)?.end === end) streams.delete(window.id);
     });
   }

@@ -20,7 +20,7 @@ const longestLine = 65_536;
  */
 const longestSilence = 45_000;
 const lookEvery = 5000;
-/** Before the next try; after a refusal there is no hurry. */
+/** From one try to the next; after a refusal there is no hurry. */
 const [pause, longPause] = [3000, 30_000];
 
 /** Nothing is heard of the service, though nothing has ended. What else was asked on that line won't be answered either. */
@@ -75,28 +75,36 @@ function open(api: Api, source: Source, signal: AbortSignal): Promise<Response> 
   return askBytes(api, eventRoutes.place, { kind, place }, { signal, isUrgent: true });
 }
 
+export type Hearing = {
+  isWanted?(): boolean;
+  /** Hears why a try has brought nothing. One that breaks later may go on at once, which is nobody's business. */
+  onFailure?(error: unknown): void;
+};
+
 /** Goes on through every failure until `isWanted` says no or the signal ends it. Tells "silence" when nothing is heard any more. */
 export async function keepHearing(
   api: Api,
   source: Source,
   listener: Hear,
   signal: AbortSignal,
-  isWanted = () => true,
+  { isWanted = () => true, onFailure = () => {} }: Hearing = {},
 ): Promise<void> {
   while (!signal.aborted && isWanted()) {
     const begun = Date.now();
+    let isHeard = false;
     const take: Hear = (event) => {
+      isHeard = true;
       if (!signal.aborted && isWanted()) listener(event);
     };
     const failure: { status?: number } | undefined = await hear(api, source, take, signal).then(
       () => undefined,
       (error) => Object(error),
     );
+    if (signal.aborted) return;
     if (failure instanceof Silence) take({ type: 'silence' });
+    else if (failure && !isHeard) onFailure(failure);
     // A service that ends each stream at once must not be asked without a pause.
-    if (!failure && Date.now() - begun > 1000) continue;
-    await wait(failure?.status && failure.status < 500 ? longPause : pause, undefined, { signal, ref: false }).catch(
-      () => {},
-    );
+    const rest = begun + (failure?.status && failure.status < 500 ? longPause : pause) - Date.now();
+    if (rest > 0) await wait(rest, undefined, { signal, ref: false }).catch(() => {});
   }
 }

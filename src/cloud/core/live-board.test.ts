@@ -196,6 +196,37 @@ test('films and words arrive both ways over a slow line that breaks all the time
   }
 });
 
+test('words arrive within two seconds, also while films are on a slow line', { timeout: 60_000 }, async () => {
+  const { service, data, mara, ilse, open } = await start('words');
+  const line = await lineTo(service.origin, { up: 62_500, down: 250_000, queue: 3000 });
+  const [near, far] = [await open(mara), await open(Object.assign(callAt(line.origin, ilse.token), { ...ilse }))];
+  const addFilm = async (member: LiveMember): Promise<void> => {
+    const path = join(data, `${member.api.id}.mp4`);
+    writeFileSync(path, randomBytes(4e6));
+    const { id: assetId } = await registerAsset(path);
+    member.edit(({ items }) => void items.push(item(assetId, { type: 'video', assetId })));
+  };
+  await addFilm(near);
+  await near.finish();
+  // The other computer has no such file.
+  forgetAssets();
+  await addFilm(far);
+  await wait(3000);
+  const times: number[] = [];
+  for (let word = 0; word < 6; word++) {
+    const [from, to] = word % 2 ? [near, far] : [far, near];
+    const begun = performance.now();
+    add(from, `${word}`);
+    await soon(() => expect(ids(to.now)).toContain(`${word}`));
+    times.push(performance.now() - begun);
+  }
+  // A busy computer may hold one up.
+  expect(times.sort((a, b) => a - b)[3]).toBeLessThan(2000);
+  for (const each of [near, far]) each.stop();
+  line.close();
+  await service.stop();
+});
+
 test('after a change of network edits arrive as soon as the old line has been given up, and the user knows meanwhile', async () => {
   const { service, mara, ilse, open } = await start('network');
   const line = await lineTo(service.origin);

@@ -2,7 +2,6 @@
 // did comes back. All of it takes its turn in one queue, so the page hears the news in the order of their revisions.
 
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import { spoken } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
@@ -16,7 +15,7 @@ import type { LiveEvent } from '../live.ts';
 import { boardIsFull, boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { type Api, statusOf } from './api.ts';
 import { type AskOptions, ask, askBytes } from './ask.ts';
-import { hear, Silence } from './events.ts';
+import { keepHearing, type ServiceEvent, Silence } from './events.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
 import { type LiveJournal, type LocalMedium, registerMedium } from './live-journal.ts';
@@ -43,7 +42,6 @@ export type LiveBoardOptions = {
 
 /** In milliseconds. */
 const refreshEvery = 20_000;
-const reconnectAfter = 3000;
 const rest = 5000;
 
 const emptyBoard = shared({ version: 1, items: [], groups: [], annotations: [], layers: [] });
@@ -411,35 +409,26 @@ export class LiveBoard {
     );
   }
 
-  async #listen(): Promise<void> {
-    const { signal } = this.#end;
-    while (!signal.aborted) {
-      try {
-        await hear(
-          this.#options.api,
-          { board: this.id },
-          ({ type, revision, since, changes }) => {
-            if (type === 'connected') {
-              this.refresh();
-              this.media.resume();
-            }
-            if (type !== 'canvas') return;
-            if (isList(changes)) this.#hearChanges(Number(revision), Number(since), changes as readonly Change[]);
-            // Without a revision something else is new, such as what the member may do here.
-            else this.refresh(Number(revision) || undefined);
-          },
-          signal,
-        );
-      } catch (error) {
-        if (signal.aborted) return;
-        if (error instanceof Silence) {
-          this.#calls.abort(error);
-          this.#calls = new AbortController();
-        }
-        this.#fail(error);
-        await wait(reconnectAfter, undefined, { signal, ref: false }).catch(() => {});
+  #listen(): Promise<void> {
+    const hear = ({ type, revision, since, changes }: ServiceEvent): void => {
+      if (type === 'connected') {
+        this.refresh();
+        this.media.resume();
       }
-    }
+      if (type === 'silence') {
+        const silence = new Silence();
+        this.#calls.abort(silence);
+        this.#calls = new AbortController();
+        this.#fail(silence);
+      }
+      if (type !== 'canvas') return;
+      if (isList(changes)) this.#hearChanges(Number(revision), Number(since), changes as readonly Change[]);
+      // Without a revision something else is new, such as what the member may do here.
+      else this.refresh(Number(revision) || undefined);
+    };
+    return keepHearing(this.#options.api, { board: this.id }, hear, this.#end.signal, {
+      onFailure: (error) => this.#fail(error),
+    });
   }
 }
 

@@ -9,6 +9,7 @@ import { assetType } from '../../media/media-types.ts';
 import { isText, isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
 import type { BoardMedium } from '../routes.ts';
+import { Pace } from './pace.ts';
 import { hasSize } from './team-files.ts';
 import { steadyFile, writeWhole } from './whole-file.ts';
 
@@ -53,6 +54,7 @@ export const isMedium = ({ id, extension, size }: Meta): boolean =>
 export class LiveMedia {
   readonly #options: LiveMediaOptions;
   readonly #entries = new Map<string, Entry>();
+  readonly #pace = new Pace();
   #downloads = 0;
   /** What the user looks at comes first. */
   #inView: ReadonlySet<string> = new Set();
@@ -236,7 +238,8 @@ export class LiveMedia {
     const { signal } = entry.end;
     let told = 0;
     let received = start;
-    for await (const part of steadyFile((options) => read(id, { ...options, signal }), { start, signal })) {
+    const bytes = steadyFile((options) => read(id, { ...options, signal }), { start, signal, pace: this.#pace });
+    for await (const part of bytes) {
       received += part.length;
       entry.progress = received / size;
       if (Date.now() > told + pause) {

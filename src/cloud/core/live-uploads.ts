@@ -12,6 +12,7 @@ import { boardMediaRoutes } from '../routes.ts';
 import { type Api, statusOf } from './api.ts';
 import { type AskOptions, ask } from './ask.ts';
 import type { LiveJournal, LocalMedium } from './live-journal.ts';
+import { Pace } from './pace.ts';
 import { uploadFile } from './upload-file.ts';
 
 export type LiveUploadsOptions = {
@@ -39,6 +40,7 @@ const fileOf = async ({ id, path }: Where): Promise<string> => (await intactAsse
 
 export class LiveUploads {
   readonly #options: LiveUploadsOptions;
+  readonly #pace = new Pace();
   /** Resolves with the reason if it fails. */
   #upload: Promise<Error | undefined> | undefined;
   /** Those who watch the upload of a medium. */
@@ -121,7 +123,7 @@ export class LiveUploads {
         this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
       if (!(await this.declare(medium))) {
         const target = { kind: 'canvas', target: medium.id } as const;
-        const sent = uploadFile(api, path, target, onProgress, end);
+        const sent = uploadFile(api, path, target, onProgress, end, this.#pace);
         journal.upload = sent.catch(() => {});
         try {
           await sent;

@@ -8,6 +8,7 @@ import { versionOf } from '../../core/file-version.ts';
 import { uploadRoutes } from '../routes.ts';
 import { type Api, statusOf } from './api.ts';
 import { ask } from './ask.ts';
+import { Pace } from './pace.ts';
 
 /** `target` is what the file belongs to; further fields belong to the kind. */
 export type UploadTarget = { kind: 'scene' | 'canvas' | 'chat' | 'direct' | 'review'; target: string } & Record<
@@ -24,13 +25,15 @@ export async function uploadFile(
   target: UploadTarget,
   onProgress?: (sent: number, size: number) => void,
   signal?: AbortSignal,
+  pace = new Pace(),
 ): Promise<Record<string, unknown>> {
   const reach = <T>(work: () => Promise<T>): Promise<T> => onDrivesOf([path], work);
   const status = await reach(() => stat(path));
   const { size } = status;
   const options = signal ? { signal } : {};
   const steady = <T>(work: () => Promise<T>): Promise<T> => untilHeard(work, signal);
-  const { id: upload, partSize } = await ask(api, uploadRoutes.startUpload, { body: { ...target, size } }, options);
+  const begun = await ask(api, uploadRoutes.startUpload, { body: { ...target, size } }, options);
+  const { id: upload, partSize, inPieces } = begun;
   try {
     const file = await reach(() => open(path));
     try {
@@ -41,10 +44,21 @@ export async function uploadFile(
           if (!bytesRead) throw changed();
           filled += bytesRead;
         }
-        const onUploadProgress = (done: number) => onProgress?.(sent + done, size);
-        await steady(() => ask(api, uploadRoutes.uploadPart, { upload, part, body }, { ...options, onUploadProgress }));
-        sent += body.length;
-        onProgress?.(sent, size);
+        for (let from = 0; from < body.length; ) {
+          const piece = inPieces ? body.subarray(from, from + pace.piece) : body;
+          const sending = { upload, part, from, body: piece };
+          const asked = { ...options, onUploadProgress: (done: number) => onProgress?.(sent + done, size) };
+          const start = performance.now();
+          await steady(() =>
+            piece.length < body.length
+              ? ask(api, uploadRoutes.uploadPiece, sending, asked)
+              : ask(api, uploadRoutes.uploadPart, sending, asked),
+          );
+          pace.took(performance.now() - start, piece.length);
+          from += piece.length;
+          sent += piece.length;
+          onProgress?.(sent, size);
+        }
       }
       // Nobody else should get half of one version and half of the next.
       if (versionOf(await reach(() => stat(path))) !== versionOf(status)) throw changed();

@@ -8,6 +8,7 @@ import { pipeline } from 'node:stream/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isPassing, statusOf } from './api.ts';
 import { unreachable } from './cloud-fetch.ts';
+import { Pace } from './pace.ts';
 
 /** In milliseconds, without a byte. */
 const patience = 30_000;
@@ -15,19 +16,21 @@ const patience = 30_000;
 const pauses = [500, 2000, 5000];
 
 /**
- * A file of the online service or of a host, from its byte `start` on. Whenever the line breaks, `call` asks for the rest
- * with these options; it fails once nothing comes any more.
+ * A file of the online service or of a host, from its byte `start` on. `call` asks with these options for one piece after
+ * the other, and again for what a break of the line has cost; it fails once nothing comes any more.
  */
 export async function* steadyFile(
   call: (options: { headers: { Range: string }; longest: number }) => Promise<Response>,
-  { start = 0, signal }: { start?: number; signal?: AbortSignal } = {},
+  { start = 0, signal, pace = new Pace() }: { start?: number; signal?: AbortSignal; pace?: Pace } = {},
 ): AsyncGenerator<Uint8Array> {
   let failures = 0;
   for (let at = start, size = Infinity; at < size; ) {
     const before = at;
+    const begun = performance.now();
     let failure: unknown;
     try {
-      const { status, headers, body } = await call({ headers: { Range: `bytes=${at}-` }, longest: patience });
+      const Range = `bytes=${at}-${at + pace.piece - 1}`;
+      const { status, headers, body } = await call({ headers: { Range }, longest: patience });
       // Whoever knows no ranges begins anew.
       if (status !== 206 && at) throw unreachable(new Error('The rest of the file can’t be had.'));
       size = Number(
@@ -38,6 +41,7 @@ export async function* steadyFile(
         yield part;
       }
       if (Number.isNaN(size)) return;
+      pace.took(performance.now() - begun, at - before);
     } catch (error) {
       if (Number.isNaN(size)) throw unreachable(error);
       failure = error;
@@ -62,7 +66,7 @@ export async function writeWhole(
   signal: AbortSignal,
 ): Promise<void> {
   const begun = `${path}.${size}.part`;
-  const temporary = `${path}.${randomUUID()}.download`;
+  const temporary = `${path}.${size}.${randomUUID()}.download`;
   await mkdir(dirname(path), { recursive: true });
   // Only one can go on with it.
   await rename(begun, temporary).catch(() => {});

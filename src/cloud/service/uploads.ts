@@ -4,6 +4,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import type { Done } from '../../bridge/route.ts';
 import { isText, isWithin } from '../../model/reading.ts';
 import { dropReplaced } from '../../service/copies.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -104,6 +105,41 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
     return answer;
   }
 
+  /** All of a part, or the piece of it that begins at a byte. */
+  async function takePart(
+    path: { upload: string; part: string },
+    account: string,
+    bytes: (largest: number) => Promise<Buffer>,
+    from?: string,
+  ): Promise<Done> {
+    const { id, size, answer } = find(path.upload, account);
+    const part = Number(path.part);
+    const start = (part - 1) * partSize;
+    if (answer || !Number.isInteger(part) || part < 1 || start >= size)
+      throw new Refusal(400, 'This file has no such part.');
+    files.demandRoom(partSize);
+    const content = await bytes(partSize);
+    const length = Math.min(partSize, size - start);
+    const begun = Number(from ?? 0);
+    const end = begun + content.length;
+    const isInPlace = Number.isInteger(begun) && isWithin(begun, 0, length - 1);
+    if (!isInPlace || (from === undefined ? end !== length : end > length))
+      throw new Refusal(400, 'A part of this file has arrived incomplete.');
+    const file = await open(files.path('uploads', id), 'r+');
+    try {
+      // A part that comes again doesn't count while it is half written. A piece is the same each time.
+      if (from === undefined) store.run('DELETE FROM upload_parts WHERE upload = ? AND part = ?', id, part);
+      // It stops halfway when the disk is nearly full, and only then says why.
+      for (let sent = 0; sent < content.length; )
+        sent += (await file.write(content, sent, content.length - sent, start + begun + sent)).bytesWritten;
+      if (end === length) await file.datasync();
+    } finally {
+      await file.close();
+    }
+    if (end === length) store.run('INSERT OR REPLACE INTO upload_parts VALUES (?, ?)', id, part);
+    return {};
+  }
+
   return [
     on(uploadRoutes.startUpload, member, async ({ account, body }) => {
       const fields = await body(longestStart);
@@ -121,33 +157,11 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
         'INSERT INTO uploads VALUES (?, ?, ?, ?, ?, ?, ?, NULL)',
         ...[upload.id, account.id, kind, target, size, JSON.stringify(fields), now()],
       );
-      return { id: upload.id, partSize };
+      return { id: upload.id, partSize, inPieces: true };
     }),
 
-    on(uploadRoutes.uploadPart, member, async ({ account, path, bytes }) => {
-      const { id, size, answer } = find(path.upload, account.id);
-      const part = Number(path.part);
-      const start = (part - 1) * partSize;
-      if (answer || !Number.isInteger(part) || part < 1 || start >= size)
-        throw new Refusal(400, 'This file has no such part.');
-      files.demandRoom(partSize);
-      const content = await bytes(partSize);
-      if (content.length !== Math.min(partSize, size - start))
-        throw new Refusal(400, 'A part of this file has arrived incomplete.');
-      const file = await open(files.path('uploads', id), 'r+');
-      try {
-        // A part that comes again doesn't count while it is half written.
-        store.run('DELETE FROM upload_parts WHERE upload = ? AND part = ?', id, part);
-        // It stops halfway when the disk is nearly full, and only then says why.
-        for (let sent = 0; sent < content.length; )
-          sent += (await file.write(content, sent, content.length - sent, start + sent)).bytesWritten;
-        await file.datasync();
-      } finally {
-        await file.close();
-      }
-      store.run('INSERT OR REPLACE INTO upload_parts VALUES (?, ?)', id, part);
-      return {};
-    }),
+    on(uploadRoutes.uploadPart, member, ({ account, path, bytes }) => takePart(path, account.id, bytes)),
+    on(uploadRoutes.uploadPiece, member, ({ account, path, bytes }) => takePart(path, account.id, bytes, path.from)),
 
     on(uploadRoutes.completeUpload, member, async ({ account, path }) => {
       const row = find(path.upload, account.id);

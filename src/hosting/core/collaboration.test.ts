@@ -17,7 +17,7 @@ import { heard, merged, opened, unsent } from '../../cloud/live.ts';
 import { findAsset, forgetAssets, registerAsset } from '../../media/core/assets.ts';
 import { type Change, mediaIn, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
-import type { Asset, Scene } from '../../model/scene.ts';
+import type { Asset, Item, Scene } from '../../model/scene.ts';
 import type { HostedBoard, HostingEvent } from '../requests.ts';
 import { start } from '../service/server.ts';
 import { largestMessage } from '../wire.ts';
@@ -169,6 +169,25 @@ test('media go to the host before what shows them, and come from there once', as
   await expect(tomas.send([note('c')])).rejects.toThrow('This board is view only.');
 });
 
+test('a picture that the owner has cleaned up comes back when somebody undoes its removal', async () => {
+  const [mara, ilse] = await pair();
+  const picture = join(folder, 'fir.png');
+  writeFileSync(picture, 'a picture of a fir');
+  await registerAsset(picture, 'Fir.png', 'fir');
+  const change: Change = { collection: 'items', id: 'a', create: item('a', { assetId: 'fir' }) };
+  await ilse.send([change]);
+  await expect.poll(() => ids(mara)).toEqual(['a']);
+  await ilse.send([{ collection: 'items', id: 'a', remove: true } as Change]);
+  await expect.poll(() => ids(mara)).toEqual([]);
+  const [stored] = await mara.client.storage();
+  vi.spyOn(host.store, 'storage').mockReturnValueOnce([{ ...stored!, eligible: true }]);
+  expect(await mara.client.cleanup(['fir'])).toEqual({ removed: 1 });
+  for (const person of [mara, ilse]) await expect.poll(() => person.of('removed')).toMatchObject([{ ids: ['fir'] }]);
+  await ilse.send([change]);
+  await expect.poll(() => ids(mara)).toEqual(['a']);
+  expect(ilse.of('error')).toEqual([]);
+});
+
 test('whoever was let in, but could not get the board, comes back for it without another invitation', async () => {
   const mara = new Person('mara');
   mara.begin(await mara.client.host({ name: 'Chairs', user: 'Mara' }));
@@ -251,6 +270,44 @@ test('films and words arrive over a slow line that breaks all the time', { timeo
     await expect.poll(() => findAsset(id)?.path, { timeout: 20_000 }).toContain('shared-cache');
     expect(readFileSync(findAsset(id)!.path).equals(bytes)).toBe(true);
   }
+  line.close();
+});
+
+test('words arrive within two seconds, also while films are on a slow line', { timeout: 60_000 }, async () => {
+  const line = await lineTo(server, { up: 62_500, down: 250_000, queue: 3000 });
+  const mara = new Person('mara');
+  mara.begin(await mara.client.host({ name: 'Chairs', user: 'Mara' }));
+  const ilse = new Person('ilse');
+  const code = await mara.client.invite({ server: line.origin, role: 'editor' });
+  ilse.begin(await ilse.client.join({ code, name: 'Ilse' }));
+  const add = (person: Person, one: Item): void =>
+    person.show(shared({ ...person.now, items: [...person.now.items, one] } as Scene));
+  const film = async (id: string): Promise<void> => {
+    const path = join(folder, `${id}.mp4`);
+    writeFileSync(path, randomBytes(4e6));
+    await registerAsset(path, `${id}.mp4`, id);
+  };
+  await film('there');
+  await mara.client.bring('there');
+  // Ilse's computer has never seen it.
+  forgetAssets();
+  add(mara, item('there', { type: 'video', assetId: 'there' }));
+  await film('back');
+  const sending = ilse.client.bring('back').catch(() => 'left');
+  await wait(3000);
+  const times = [mara, ilse, mara, ilse, mara, ilse].map((from, at) => ({ from, id: `${at}`, took: 0 }));
+  for (const word of times) {
+    const begun = performance.now();
+    add(word.from, item(word.id, { type: 'note', text: 'Word' }));
+    await expect
+      .poll(() => ids(word.from === mara ? ilse : mara), { timeout: 20_000, interval: 20 })
+      .toContain(word.id);
+    word.took = performance.now() - begun;
+  }
+  // A busy computer may hold one up.
+  expect(times.map(({ took }) => took).sort((a, b) => a - b)[3]).toBeLessThan(2000);
+  ilse.client.leave();
+  expect(await sending).toBe('left');
   line.close();
 });
 

@@ -5,6 +5,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { statusOf } from '../../cloud/core/api.ts';
 import { LiveMedia } from '../../cloud/core/live-media.ts';
+import { Pace } from '../../cloud/core/pace.ts';
 import { untilHeard } from '../../cloud/core/upload-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
@@ -47,6 +48,7 @@ export class HostedMedia {
   #arriving: LiveMedia | undefined;
   /** One after the other. */
   readonly #inTurn = lanesOf(1);
+  readonly #pace = new Pace();
 
   constructor(options: Options) {
     this.#options = options;
@@ -113,8 +115,10 @@ export class HostedMedia {
       untilHeard(() => askHost<Answer>(server, route, { method: 'PUT', token, headers, body, signal }), signal);
     try {
       for (let sent = 0; sent < bytes.length; ) {
-        const part = bytes.subarray(sent, sent + mediumPart);
+        const part = bytes.subarray(sent, sent + Math.min(this.#pace.piece, mediumPart));
+        const begun = performance.now();
         sent = (await put<{ received: number }>(`/assets/${id}/${sent}`, part)).received;
+        this.#pace.took(performance.now() - begun, part.length);
       }
     } catch (error) {
       // An older host takes whole files alone.
@@ -124,7 +128,7 @@ export class HostedMedia {
     this.#held.add(id);
   }
 
-  /** The host removes these. Whoever puts one of them back on the board has to send it again. */
+  /** The host has them no longer. */
   forget(ids: readonly string[]): void {
     for (const id of ids) this.#held.delete(id);
   }
