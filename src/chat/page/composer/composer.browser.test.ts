@@ -197,3 +197,11 @@ test('nothing is sent before its files have arrived; when they can not, the draf
   await page.keyboard.press('Enter');
   await expect.poll(messages).toMatchObject([{ text: 'see', files: [] }]);
 });
+
+test('with its first letter the field no longer says what it is for, and does so again once it is empty', async () => {
+  const isEmpty = () => input.getAttribute('data-empty');
+  await page.keyboard.type('F');
+  expect(await isEmpty()).toBe('false');
+  await page.keyboard.press('Backspace');
+  expect(await isEmpty()).toBe('true');
+});

@@ -112,8 +112,9 @@ export function makeComposer(): Composer {
   };
 
   let lastSignal = 0;
-  input.addEventListener('input', () => {
-    if (!draft) return;
+  // Heard around the field: in it, the editor would read only afterwards what is written now.
+  form.addEventListener('input', ({ target }) => {
+    if (!draft || target !== input) return;
     changeDraft(draft);
     void offerMentions(input, names);
     const now = Date.now();
