@@ -25,7 +25,7 @@ export function toast(message: string, error = false, lead?: Lead): void {
       end();
       lead.go();
     };
-    element.append(' ', make('button', { type: 'button', className: 'quiet', onclick: go }, lead.label));
+    element.append(' ', make('button', { type: 'button', className: 'inline', onclick: go }, lead.label));
   }
   element.classList.toggle('error', error);
   element.role = error ? 'alert' : 'status';

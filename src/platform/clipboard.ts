@@ -12,9 +12,15 @@ const read = `async () => {
     reader.onload = () => resolve(reader.result.slice(reader.result.indexOf(',') + 1));
     reader.readAsDataURL(blob);
   });
-  const items = await navigator.clipboard.read();
-  return Promise.all(items.map(async (item) => Object.fromEntries(
+  const all = async () => Promise.all((await navigator.clipboard.read()).map(async (item) => Object.fromEntries(
     await Promise.all(item.types.map(async (type) => [type, await base64(await item.getType(type))])))));
+  for (let tries = 1; ; tries++)
+    try {
+      return await all();
+    } catch (error) {
+      // Another program copies something at this very moment: that is what is read then.
+      if (error.name !== 'InvalidStateError' || tries === 5) throw error;
+    }
 }`;
 
 const write = `async (formats) => {

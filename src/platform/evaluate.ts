@@ -15,6 +15,6 @@ export async function evaluate(
 }
 
 /** Without the error's name and stack. */
-function plainSentence(description: string): string {
+export function plainSentence(description: string): string {
   return description.split('\n    at ')[0]!.replace(/^(Uncaught \(in promise\) )?\w*Error: /, '');
 }

@@ -2,6 +2,7 @@
 // made when it is first needed.
 
 import type { Devtools } from './devtools.ts';
+import { plainSentence } from './evaluate.ts';
 import { openerAddress } from './frames.ts';
 
 export class HiddenPage {
@@ -27,7 +28,8 @@ export class HiddenPage {
       session,
       limit,
     );
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    if (exceptionDetails)
+      throw new Error(plainSentence(exceptionDetails.exception?.description ?? exceptionDetails.text));
     return result.value;
   }
 

@@ -154,9 +154,8 @@ export type HostWindow = {
 };
 export type WindowNews =
   | 'focus'
+  /** Another window has the keyboard, or this one is hidden or minimised. */
   | 'blur'
-  | 'hide'
-  | 'minimize'
   | 'resize'
   | 'loaded'
   /** It shows another address, also one within the same page. */

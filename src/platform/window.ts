@@ -52,6 +52,7 @@ export class BrowserWindow implements HostWindow {
   readonly #course: Course;
   #siteLine: SiteLine | undefined;
   readonly #listeners = new Map<WindowNews, Set<() => void>>();
+  #wasFocused = false;
   #state: PageState = { focused: false, visible: false, width: 0, height: 0 };
   #pointer = { x: 0, y: 0 };
   #open = true;
@@ -117,6 +118,7 @@ export class BrowserWindow implements HostWindow {
     const surface = await this.surface;
     if (this.#hidden && surface) await desktop?.show(surface);
     this.#hidden = false;
+    this.#tellFocus();
     this.painted();
     if ((await this.bounds()).state === 'minimized') await this.restore();
     if (this.options.coversScreen && keepFrames) await this.#setState('fullscreen');
@@ -134,7 +136,7 @@ export class BrowserWindow implements HostWindow {
       await wait(shrinking);
     }
     this.#hidden = true;
-    this.announce('hide');
+    this.#tellFocus();
   }
 
   async focus(): Promise<void> {
@@ -348,12 +350,19 @@ export class BrowserWindow implements HostWindow {
   heard(state: PageState): void {
     const before = this.#state;
     this.#state = state;
-    if (state.focused !== before.focused) this.announce(state.focused ? 'focus' : 'blur');
-    if (!state.visible && before.visible) this.announce('minimize');
+    this.#tellFocus();
     if (state.width === before.width && state.height === before.height) return;
     this.announce('resize');
     clearTimeout(this.#growing);
     this.#growing = setTimeout(() => this.#growBack().catch(() => {}), resting).unref();
+  }
+
+  /** A window that was hidden for a moment may come back without its page having lost the focus. */
+  #tellFocus(): void {
+    const isFocused = this.isFocused();
+    if (isFocused === this.#wasFocused) return;
+    this.#wasFocused = isFocused;
+    this.announce(isFocused ? 'focus' : 'blur');
   }
 
   /** The system's own frame knows of no least size. */

@@ -77,7 +77,7 @@ export function canvasWindow(
       return mayClose;
     };
     board.on('focus', () => board.tell('activity', true));
-    for (const news of ['blur', 'hide', 'minimize'] as const) board.on(news, () => board.tell('activity', false));
+    board.on('blur', () => board.tell('activity', false));
     watchOver(board, showDialog, keepAutosave);
     answer(boardBridge.pin, async () => {
       await board.setOnTop(!board.isOnTop());
