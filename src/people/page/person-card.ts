@@ -31,7 +31,8 @@ export function bindPersonCard(anchor: HTMLElement, person: Person, place: Place
     if (card?.anchor === anchor) clearTimeout(hiding);
     else showing = window.setTimeout(() => anchor.isConnected && showPersonCard(anchor, person, place), untilShown);
   };
-  for (const type of ['pointerenter', 'focus']) anchor.addEventListener(type, soon);
+  // Not what comes to lie under a pointer that rests: whoever writes meanwhile would find the card in his way.
+  for (const type of ['pointermove', 'focus']) anchor.addEventListener(type, soon);
   for (const type of ['pointerleave', 'blur']) anchor.addEventListener(type, hideSoon);
 }
 

@@ -95,10 +95,16 @@ export function messageFeed(): Feed {
     const row = list.rows.get(threadId ?? '')?.element;
     area.style.setProperty('--root', `${row?.offsetHeight ?? 0}px`);
     list.follow.reveal(row ?? area, 0);
-    if (area.getBoundingClientRect().bottom > list.element.getBoundingClientRect().bottom) list.follow.reveal(area, 1);
+    if (!endsInView()) list.follow.reveal(area, 1);
+    isInView = true;
   };
-  /** Its picture may still come. */
-  const sizes = new ResizeObserver(makeRoom);
+  const endsInView = (): boolean =>
+    area.getBoundingClientRect().bottom < list.element.getBoundingClientRect().bottom + 1;
+  /** The user hasn't scrolled away from the thread. */
+  let isInView = true;
+  list.element.addEventListener('scroll', () => (isInView = endsInView()), { passive: true });
+  /** Its picture may still come, and so may replies. */
+  const sizes = new ResizeObserver(() => isInView && makeRoom());
 
   const draw = (): void => {
     const id = threadId;
@@ -119,7 +125,7 @@ export function messageFeed(): Feed {
     if (isOther) {
       sizes.disconnect();
       const row = id ? list.rows.get(id)?.element : undefined;
-      if (row) sizes.observe(row);
+      for (const each of [row, area]) if (each) sizes.observe(each);
       if (id) {
         list.reach(id);
         replies.follow.latest();
@@ -187,7 +193,10 @@ export function messageFeed(): Feed {
       for (const rows of [list.rows, replies.rows]) for (const row of rows.values()) row.draw(row.message);
     },
   };
-  const latestOf = (): void => (threadId ? replies : list).follow.latest();
+  const latestOf = (): void => {
+    (threadId ? replies : list).follow.latest();
+    if (threadId) makeRoom();
+  };
   const keepPlace = (id: string): void => {
     places.set(id, (shownThread && before) || list.follow.place());
   };

@@ -293,9 +293,18 @@ test('a thread opens below its message', async () => {
   await page.keyboard.type('Thinner.');
   await page.keyboard.press('Enter');
   await expect.poll(() => page.locator('.bc-thread .bc-text').allTextContents()).toEqual(['Thinner?', 'Thinner.']);
+  // However many there are, the last one is in view above the field.
+  for (const word of ['One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven']) {
+    await page.keyboard.type(word);
+    await page.keyboard.press('Enter');
+  }
+  const field = (await composer.boundingBox())!;
+  const last = page.locator('.bc-thread .bc-text', { hasText: 'Seven' });
+  const end = async () => last.boundingBox().then((box) => (box ? box.y + box.height : Number.POSITIVE_INFINITY));
+  await expect.poll(end).toBeLessThan(field.y);
   await page.keyboard.press('Escape');
   await expect.poll(order).toEqual(['bc-day', 'bc-message', 'bc-message']);
-  await page.getByText('2 replies →').waitFor();
+  await page.getByText('9 replies →').waitFor();
 });
 
 test('replies of another day than their message say so', async () => {

@@ -9,6 +9,7 @@ import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
+import { isKeyboardFree } from '../../../page/keyboard.ts';
 import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
 import { conversationName, unreadInAll } from '../../naming.ts';
 import { outgoingChanged, unsentPlaces } from '../composer/outgoing.ts';
@@ -30,6 +31,7 @@ import {
   panelElement,
   panelParts,
   setChatBoard,
+  writeInChat,
 } from './panel.ts';
 import { measureWidth, observeChatClearance } from './width.ts';
 
@@ -94,14 +96,20 @@ export function installBoardChat(): void {
   readInbox().catch(() => {});
 }
 
-/** Closes the chat while something else has its place, and opens it again if it was open. */
+/** Closes the chat while something else has its place, and opens it again if it was open. Whoever was writing goes on. */
 function steppingAside(): (isAside: boolean) => void {
   let wasOpen = false;
+  let wasUsed = false;
   return (isAside) => {
     const comesBack = !isAside && wasOpen;
     wasOpen = isAside && isOpen();
-    if (isAside) closeBoardChat();
-    else if (comesBack) openPanel({ isInstant: true });
+    if (isAside) {
+      wasUsed = !!panelElement()?.contains(document.activeElement);
+      closeBoardChat();
+    } else if (comesBack) {
+      openPanel({ isInstant: true });
+      if (wasUsed && isKeyboardFree()) writeInChat();
+    }
   };
 }
 
