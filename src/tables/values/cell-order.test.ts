@@ -8,7 +8,9 @@ test('records sort by what their cells mean, the empty ones last', () => {
   const cases: [string | Partial<Column>, ...Value[]][] = [
     ['text', 'Shot 2', 'Shot 10', ''],
     ['number', -5, 9, 10, ''],
-    ['checkbox', false, true, ''],
+    ['checkbox', false, true],
+    // It was never ticked.
+    ['checkbox', '', true],
     ['datetime', '2024-05-01T08:00:00.000Z', '2024-05-01T09:00:00.000Z', ''],
     [
       'daterange',

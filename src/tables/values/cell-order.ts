@@ -2,7 +2,7 @@
 
 import { holds } from '../field-types.ts';
 import { Failure } from '../formulas/calculation-scope.ts';
-import type { Column, Range, Row, Table, Value } from '../table.ts';
+import { type Column, type Range, type Row, stored, type Table, type Value } from '../table.ts';
 import { cellResult } from './cell-values.ts';
 import { isList, plainValue, withoutNoise } from './values.ts';
 
@@ -18,6 +18,7 @@ export function compareCells(
   column: Column,
   display: (row: Row, column: Column) => string,
 ): number {
+  if (holds(column.type) === 'tick') return Number(isTicked(a, column)) - Number(isTicked(b, column));
   const left = cellResult(table, a, column);
   const right = cellResult(table, b, column);
   const asShown = () => natural.compare(display(a, column), display(b, column));
@@ -25,6 +26,9 @@ export function compareCells(
   if (isEmpty(left) || isEmpty(right)) return Number(isEmpty(left)) - Number(isEmpty(right));
   return compareValues(left, right, column) ?? asShown();
 }
+
+/** A box that was never ticked looks like one that isn't any more. */
+const isTicked = (row: Row, { id }: Column): boolean => stored(row, id) === true;
 
 function isEmpty(value: Value): boolean {
   return value === null || value === '' || (isList(value) && value.length === 0);
@@ -36,8 +40,6 @@ function compareValues(left: Value, right: Value, { type, fps = 24 }: Column): n
   switch (holds(type)) {
     case 'result':
       return isList(left) && isList(right) ? compareLists(left, right) : undefined;
-    case 'tick':
-      return Number(left) - Number(right);
     case 'moment':
       return Date.parse(left as string) - Date.parse(right as string);
     case 'days':

@@ -44,11 +44,14 @@ test('formulas read other fields of their record by name', () => {
   expect(cell(table, 'Text')).toBe('Unknown or ambiguous field: Cost');
 });
 
-test('a number that is not there counts as nothing in a sum, and reads as nothing', () => {
+test('a number that is not there counts as nothing in a sum, and a box that was never ticked is not ticked', () => {
   const fields = { Name: 'text', A: 'number', B: 'number', C: 'duration', Sum: '={A} + {B} + {C}' } as const;
   const more = { Text: '="a" & {A} & "b"', Is: '={A} = ""', Same: '={A}', First: '=COALESCE({A}, {B})' } as const;
-  const table = tableOf('T', { ...fields, ...more }, ['x', '', 5, 3]);
-  expect(['Sum', 'Text', 'Is', 'Same', 'First'].map((field) => cell(table, field))).toEqual([8, 'ab', true, '', 5]);
+  const ticks = { Final: 'checkbox', Open: '={Final} = FALSE' } as const;
+  const table = tableOf('T', { ...fields, ...more, ...ticks }, ['x', '', 5, 3]);
+  expect(['Sum', 'Text', 'Is', 'Same', 'First', 'Open'].map((field) => cell(table, field))).toEqual([
+    ...[8, 'ab', true, '', 5, true],
+  ]);
 });
 
 test('a sum of fractions reads without the noise of its last digits, and stored numbers as they are', () => {

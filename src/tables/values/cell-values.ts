@@ -141,15 +141,19 @@ function calculate(table: Table, row: Row, column: Column): Value {
       (name) => {
         const part = fieldNamed(table, name);
         const value = partValue(table, row, part);
-        // A text would join what comes after it: nothing, 5 and 3 would be 53.
-        return value === '' && isNumeric(part) ? null : value;
+        return value === '' ? emptyValue(part) : value;
       },
       table.timeZone,
     );
   return stored(row, column.id) ?? '';
 }
 
-const isNumeric = ({ type }: Column): boolean => ['number', 'seconds'].includes(holds(type)) || type === 'rollup';
+/** What a formula reads in an empty cell of this field. A text would join what comes after it: nothing, 5 and 3 would be 53. */
+function emptyValue({ type }: Column): Value {
+  // A box that was never ticked looks like one that isn't any more.
+  if (holds(type) === 'tick') return false;
+  return ['number', 'seconds'].includes(holds(type)) || type === 'rollup' ? null : '';
+}
 
 /** The value of a formula, which is parsed once per scope. */
 export function formula(text: string, lookup: (field: string) => Value, zone?: string): Value {

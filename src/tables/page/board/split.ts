@@ -11,6 +11,7 @@ import { keep, keptFields } from '../../../page/storage.ts';
 import { narrowestBoard, splitWidth } from '../../split-width.ts';
 import { divider } from '../chrome/divider.ts';
 import { isOpen, openChanged } from '../state/tables.ts';
+import { usualSidebar, view } from '../state/view.ts';
 import { placeKey } from './key.ts';
 
 type Choice = { open?: boolean; width?: number; sidebarHidden: boolean };
@@ -34,12 +35,14 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
     least: narrowestBoard,
     most: () => innerWidth,
     width: () => visible,
-    held: (wanted) => splitWidth(innerWidth, trayWidth(), wanted),
+    held: (wanted) => held(wanted),
     change: (width, isKept) => change({ width }, { isKept }),
   });
   edge.hidden = true;
   document.body.append(heading, edge);
 
+  const held = (wanted: number): number =>
+    splitWidth(innerWidth, trayWidth(), wanted, choice.sidebarHidden ? 0 : (view.sidebarWidth ?? usualSidebar));
   let key = '';
   let choice: Choice = { sidebarHidden: true };
   /** As wide as the pane is at this moment. */
@@ -82,7 +85,7 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
     boardToggle.ariaExpanded = String(!!choice.open);
 
     const wanted = choice.width ?? 0.42 * innerWidth;
-    const target = isOpen && choice.open ? splitWidth(innerWidth, trayWidth(), wanted) : 0;
+    const target = isOpen && choice.open ? held(wanted) : 0;
     if (!isAnimated || matchMedia('(prefers-reduced-motion: reduce)').matches) {
       visible = target;
       paint();

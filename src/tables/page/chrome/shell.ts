@@ -32,7 +32,7 @@ import {
   tableHistory,
   tablesChanged,
 } from '../state/tables.ts';
-import { updateView, view, viewChanged } from '../state/view.ts';
+import { updateView, usualSidebar, view, viewChanged } from '../state/view.ts';
 import { blankTable } from './blank-table.ts';
 import { divider } from './divider.ts';
 import { emptyBoard } from './empty.ts';
@@ -71,7 +71,7 @@ export function installShell(): void {
     ...{ label: 'Sidebar width', className: 'project-sidebar-divider', panel: 'left', step: 10 },
     least: 130,
     most: () => 320,
-    width: () => view.sidebarWidth ?? 180,
+    width: () => view.sidebarWidth ?? usualSidebar,
     change(wanted, isDone) {
       const sidebarWidth = clamp(wanted, 130, 320);
       widen(sidebarWidth);
@@ -110,7 +110,7 @@ export function installShell(): void {
       document.dispatchEvent(new Event('assistant-context-changed'));
     }
     // Not while it is being dragged.
-    if (drawnWidth !== view.sidebarWidth) widen((drawnWidth = view.sidebarWidth) ?? 180);
+    if (drawnWidth !== view.sidebarWidth) widen((drawnWidth = view.sidebarWidth) ?? usualSidebar);
     withCaches(() => {
       // Only the list of tables is there without one.
       const [list, ...ofTable] = side;

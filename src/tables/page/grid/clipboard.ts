@@ -13,6 +13,7 @@ import { writtenValue } from '../cells/typed-value.ts';
 import { shown } from '../state/records.ts';
 import { bounds, type CellAt, clearCells } from '../state/selection.ts';
 import { isBusy, place, save, state, stepped, table } from '../state/tables.ts';
+import { keepAdded } from '../state/view.ts';
 import { cellReader } from './read-back.ts';
 
 const longest = 1_048_576;
@@ -123,6 +124,7 @@ async function paste(block: Copied['texts'], ours?: Copied): Promise<void> {
   );
   const row = (y: number): string => rows[at.top + y] ?? '';
   dropRefused(block.flatMap((line, y) => line.map((_, x) => ({ row: row(y), column: fields[at.left + x]! }))));
+  keepAdded(table(), pasted);
   await save(pasted);
 }
 

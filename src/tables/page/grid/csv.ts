@@ -11,6 +11,7 @@ import { display } from '../cells/display.ts';
 import type { TableEntry } from '../chrome/side-actions.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, save, state, table } from '../state/tables.ts';
+import { keepAdded } from '../state/view.ts';
 import { cellReader } from './read-back.ts';
 
 const largest = 1_048_576;
@@ -37,7 +38,9 @@ function chooseFile(): void {
       if (!file) return;
       if (file.size > largest) throw new Error('Use a file smaller than 1 MB.');
       const text = await textOf(file);
-      await save(withCalculationCache(() => withRows(table(), text)));
+      const changed = withCalculationCache(() => withRows(table(), text));
+      keepAdded(table(), changed);
+      await save(changed);
     }),
   );
   field.click();

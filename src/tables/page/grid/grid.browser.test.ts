@@ -324,6 +324,7 @@ test('fields of every type come back from a CSV file, and from the clipboard on 
 
 test('amounts, dates and letters are read as spreadsheets write them', async () => {
   await tables.show(tableOf('Shots', { Name: 'text', Cost: cost, Due: 'date', At: 'datetime' }));
+  await page.evaluate(() => tableView.updateView({ query: 'Pier' }));
   const rows = ['Name;Due;Cost', 'Brücke;2/3/2026;"€1,234.50"', 'Fähre;12/24/26;(5.00 €)', 'Mole;; € -   '];
   await importRows(Buffer.from(rows.join('\r\n').replaceAll('€', '\x80'), 'latin1'));
   await expect

@@ -12,6 +12,9 @@ export type Layout = NonNullable<ViewOptions['view']>;
 
 const usual: View = { view: 'table', filters: [], logic: 'all', widths: {}, hidden: [], frozen: 1, query: '' };
 
+/** In pixels. */
+export const usualSidebar = 180;
+
 /** Never changed in place. */
 export let view: View = usual;
 /** The saved view that was applied last, or ''. */
@@ -100,10 +103,14 @@ export function viewForTable(placeKey: string, tableId: string, isLegacy = false
   viewChanged.tell();
 }
 
-/** Call it before the record is added. */
-export function keepInView(rowId: string): void {
-  newRows = new Set([...newRows, rowId]);
+/** Call it before the records are added. */
+export function keepInView(...rowIds: readonly string[]): void {
+  newRows = new Set([...newRows, ...rowIds]);
 }
+
+/** Keeps in view what the second of two states of a table has at its end. */
+export const keepAdded = (before: Table, after: Table): void =>
+  keepInView(...after.rows.slice(before.rows.length).map(({ id }) => id));
 
 /** Options have other names now. */
 export function followOptions(renames: Renames): void {
