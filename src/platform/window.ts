@@ -116,13 +116,16 @@ export class BrowserWindow implements HostWindow {
   async show({ focus = true } = {}): Promise<void> {
     const { desktop, keepFrames } = this.#parts.surfaces;
     const surface = await this.surface;
-    if (this.#hidden && surface) await desktop?.show(surface);
+    const wasHidden = this.#hidden;
+    if (wasHidden && surface) await desktop?.show(surface);
     this.#hidden = false;
     this.#tellFocus();
     this.painted();
     if ((await this.bounds()).state === 'minimized') await this.restore();
     if (this.options.coversScreen && keepFrames) await this.#setState('fullscreen');
     if (focus) await this.focus();
+    // The browser gives the keys to no page of a window that nobody has seen yet.
+    if (focus && wasHidden) await this.#parts.devtools.send('Page.bringToFront', undefined, this.session, 3000);
   }
 
   async hide(): Promise<void> {

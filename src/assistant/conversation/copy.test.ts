@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { errorCopy, type Failure, toolError } from './copy.ts';
+import { errorCopy, type Failure, settled, toolError } from './copy.ts';
 
 test('a failure is one sentence that helps, and details for who wants them', () => {
   const cases: [Failure, string, string][] = [
@@ -28,6 +28,8 @@ test('a failure is one sentence that helps, and details for who wants them', () 
     ],
   ];
   for (const [failure, text, details] of cases) expect(errorCopy(failure)).toEqual({ text, details });
+  for (const failure of [{ kind: 'stopped' }, { status: 429 }, { kind: 'limit' }, {}] as Failure[])
+    expect(settled(errorCopy({ ...failure, pending: true })).text).not.toContain('Resume');
 });
 
 test('a failed step says the sentence that its tool gave', () => {

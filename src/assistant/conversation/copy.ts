@@ -50,6 +50,12 @@ function wording({ kind = 'action', status, pending }: Failure, message: string)
   return pending ? `${message} ${hint}` : message;
 }
 
+/** Once there is nothing left to resume. */
+export const settled = ({ text, details }: ErrorCopy): ErrorCopy => ({
+  text: text.replace(/ (?:Use|Then use) Resume[^.]*\./, ''),
+  details,
+});
+
 const details = (message: string, { code, status }: Failure) =>
   [message, ...(code ? [`Code: ${code}`] : []), ...(status ? [`HTTP status: ${status}`] : [])].join('\n');
 

@@ -132,9 +132,16 @@ export function assistantService(parts: AssistantParts): AssistantService {
       }),
   };
 
+  // Whoever has signed out leaves no conversation open. The board's page may ask a good while later.
+  session.onChange(
+    () =>
+      void core.getOwner().then(
+        (owner) => opened?.keepFor(owner),
+        () => {},
+      ),
+  );
   answer(assistantMembers.kestleEntitlement, async () => {
     const isAllowed = !!(await session.token()) && (await askEntitled(api));
-    // Whoever has signed out leaves no conversation open.
     await opened?.keepFor(isAllowed ? await core.getOwner() : undefined);
     return isAllowed;
   });

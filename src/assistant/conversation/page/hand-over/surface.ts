@@ -84,6 +84,7 @@ export async function restoreSurface(): Promise<void> {
   classes.toggle('popout', isDetached);
   if (isDetached) {
     document.title = 'Quillfen · Assistant';
+    prompt().focus({ preventScroll: true });
     // Closed at once, the window would take along what is half written. Asked first, the core has it moved to the board.
     addEventListener('beforeunload', (event) => event.preventDefault());
   }

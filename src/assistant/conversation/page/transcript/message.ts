@@ -5,7 +5,7 @@ import { make } from '../../../../page/elements.ts';
 import { icon } from '../../../../page/icons.ts';
 import { appendError } from '../../../page/error-copy.ts';
 import type { Attachment, Message } from '../../conversation.ts';
-import { type ErrorCopy, toolError } from '../../copy.ts';
+import { type ErrorCopy, settled, toolError } from '../../copy.ts';
 import { htmlOf } from '../../reply.ts';
 import { ask } from '../ask.ts';
 import { told } from '../notices.ts';
@@ -140,12 +140,14 @@ const errors = new WeakMap<HTMLElement, ErrorParts>();
 
 function drawError(element: HTMLElement, message: Message): void {
   const parts = errors.get(element) ?? errorParts(element, message);
-  const copy: ErrorCopy = message.presentation ?? toolError(message);
+  const isOpen = canResume(message);
+  const given: ErrorCopy = message.presentation ?? toolError(message);
+  const copy = isOpen ? given : settled(given);
   const said = `${copy.text}\n${copy.details}`;
   // Written again, the details would fold.
   if (parts.told !== said) appendError(parts.copy, copy);
   parts.told = said;
-  parts.resume.hidden = !canResume(message);
+  parts.resume.hidden = !isOpen;
 }
 
 function errorParts(element: HTMLElement, { attachments = [] }: Message): ErrorParts {
