@@ -14,7 +14,12 @@ let model: ScriptedModel;
 let state: OwnerState;
 let events: { [Name in EventName]: { type: Name } & Events[Name] }[EventName][];
 /** The board that is open, and the plans that it has carried out. */
-let board: { key: string; plans: Fields[]; answer?: (callId: string) => object | Promise<object> };
+let board: {
+  key: string;
+  plans: Fields[] /** While somebody writes: how often it was asked for. */;
+  tries?: number;
+  answer?: (callId: string) => object | Promise<object>;
+};
 
 beforeEach(async () => {
   model = await startModel();
@@ -27,6 +32,11 @@ afterEach(() => model.stop());
 const native = Object.assign(
   async (_run: string, key: string | null, operation: string, args: Fields) => {
     if (key !== null && key !== board.key) return { ok: false, error: 'You switched boards.' };
+    if (args['whenFree'] && board.tries !== undefined) {
+      board.tries++;
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      return { ok: false, error: 'Somebody writes.', code: 'HANDS_ON' };
+    }
     if (operation === 'inspect')
       return { ok: true, value: { boardKey: board.key, revision: 1, data: { boardName: board.key, items: [] } } };
     if (operation === 'open-board') board.key = String(args['boardKey']);
@@ -153,6 +163,21 @@ test('of two messages at the same moment one is worked on, and nothing is kept o
   expect(sent.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
   await idle(runtime);
   expect(said()).toEqual(['user: One', 'assistant: Yes.']);
+});
+
+test('a change waits as long as somebody writes on the board, unless it is stopped', async () => {
+  const runtime = await start();
+  for (const isStopped of [true, false]) {
+    board.tries = 0;
+    model.next(note('Brass'));
+    if (!isStopped) model.next('There it is.');
+    await talk(runtime, 'Add a note');
+    await vi.waitFor(() => expect(board.tries).toBeGreaterThan(2));
+    if (isStopped) await runtime.route(owner, 'stop', { id: state.sessions[0]!.id });
+    else delete board.tries;
+    await idle(runtime);
+    expect(board.plans).toHaveLength(isStopped ? 0 : 1);
+  }
 });
 
 test('broken arguments and refused tools are read by the model, not by the user', async () => {

@@ -2,18 +2,24 @@
 // as after any edit. A plan is of one family of actions, and each family knows what it has to look at before it begins.
 
 import { isViewer, requireEdit, viewOnly } from '../../../canvas/page/board/access.ts';
-import { busy } from '../../../canvas/page/board/busy.ts';
 import { press } from '../../../canvas/page/board/command-table.ts';
 import { editTo, standing } from '../../../canvas/page/board/edits.ts';
 import { prefs } from '../../../canvas/page/board/preferences.ts';
 import { assets, scene } from '../../../canvas/page/board/scene.ts';
-import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
+import {
+  groupSelection,
+  selectAnnotations,
+  selected,
+  selectedAnnotations,
+  setSelection,
+  updateSelection,
+} from '../../../canvas/page/board/selection.ts';
 import { deleteSelected, deletionOfSelection } from '../../../canvas/page/commands/delete.ts';
 import { duplicateSelected } from '../../../canvas/page/commands/duplicate.ts';
 import { dimensions } from '../../../canvas/page/commands/import.ts';
 import { changes, type Shared } from '../../../model/changes.ts';
 import { layerBranch } from '../../../model/layers.ts';
-import { groupBounds, itemBounds } from '../../../model/layout.ts';
+import { annotationBounds, groupBounds, itemBounds } from '../../../model/layout.ts';
 import { demand, isOneOf } from '../../../model/reading.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Rect, Scene, Size } from '../../../model/scene.ts';
@@ -32,6 +38,7 @@ import { applyObjectEdits } from '../../plan/object-edits.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
 import { validateTargets } from '../../plan/targets.ts';
 import { boardKey, changeCount } from './context.ts';
+import { handsOff } from './hands.ts';
 import { boardInSight, wayTo } from './in-sight.ts';
 import { learn, requireKnown, tablesKnownTo } from './knowledge.ts';
 import { placeImports } from './place-imports.ts';
@@ -43,9 +50,15 @@ type Place = PlanIdentity & { readonly by?: string | undefined };
 
 /**
  * Answers what came of it, for the model to read. What it refuses has changed nothing. `latest` is the last look at the
- * board, `known` what the model has seen of it: that alone it may change or delete.
+ * board, `known` what the model has seen of it: that alone it may change or delete. `asked` says when the user's request
+ * was begun: whoever has worked on the board since is left where he is.
  */
-export async function carryOut(plan: Plan, latest: PlanIdentity, known?: Known): Promise<unknown> {
+export async function carryOut(
+  plan: Plan,
+  latest: PlanIdentity,
+  known?: Known,
+  asked = performance.now(),
+): Promise<unknown> {
   const tables = await assistantTables();
   await handsOff();
   const table = tables && { ...tables.identity(), ...(known && { known: tablesKnownTo(known) }) };
@@ -54,11 +67,15 @@ export async function carryOut(plan: Plan, latest: PlanIdentity, known?: Known):
     ...(known && { by: known.conversation, table }),
   };
   if (known) requireKnown(plan.actions, known, standing());
-  if (!plan.actions.some(({ kind }) => kind === 'import-media')) return apply(plan.actions, identity);
+  const before = standing();
+  if (!plan.actions.some(({ kind }) => kind === 'import-media')) {
+    const outcome = await apply(plan.actions, identity);
+    if (plan.actions.some(isOf('creation'))) show(added(before), workedAt > asked);
+    return outcome;
+  }
   demand(!plan.actions.some(isUpload), uploadsAlone);
   demand(!plan.actions.some(isOfTables), 'Import files separately from table edits.');
   requireEdit();
-  const before = standing();
   const { actions, outcome, notice, since } = await placeImports(plan, {
     requireSame: (sentence) => requireUnchanged(identity, sentence),
     async replace(next, sentence) {
@@ -70,7 +87,7 @@ export async function carryOut(plan: Plan, latest: PlanIdentity, known?: Known):
     // What is written about the files is a step of its own.
     return actions.length ? await apply(actions, { ...identity, revision: changeCount }, outcome) : outcome;
   } finally {
-    show(notice, added(before), workedAt > since);
+    show(added(before), workedAt > since, notice);
   }
 }
 
@@ -88,15 +105,21 @@ async function sizesOf(actions: readonly Action[]): Promise<Map<string, Size>> {
 
 /** What has come to the board since, and with it the groups that it lies in. */
 function added(before: Shared): Rect[] {
-  const { items, groups } = changes(before, standing());
-  return [...items.added.map(itemBounds), ...groups.added.map((group) => groupBounds(scene, group))];
+  const { items, groups, annotations } = changes(before, standing());
+  return [
+    ...items.added.map(itemBounds),
+    ...groups.added.map((group) => groupBounds(scene, group)),
+    ...annotations.added.filter(({ parent }) => !parent).map(annotationBounds),
+  ];
 }
 
 /** The view goes to what has come, unless the user is at work elsewhere: then he is told where it is. */
-function show(notice: string, boxes: readonly Rect[], isAtWork: boolean): void {
+function show(boxes: readonly Rect[], isAtWork: boolean, notice?: string): void {
   const go = wayTo(boxes);
   if (go && !isAtWork) go();
-  toast(notice, false, go && isAtWork ? { label: 'Show', go } : undefined);
+  if (go && isAtWork)
+    toast(notice ?? 'Kestle has added something that you don’t see here.', false, { label: 'Show', go });
+  else if (notice) toast(notice);
 }
 
 /** When the user last did anything on the board, the assistant aside. */
@@ -148,20 +171,6 @@ async function apply(actions: readonly Action[], identity: Place, imported?: str
   return imported ?? created;
 }
 
-/** In milliseconds. */
-const [look, longest] = [100, 60_000];
-
-/** Resolves once nobody drags or types on the board: under somebody's hands nothing may change. */
-export async function handsOff(): Promise<void> {
-  for (let waited = 0; busy(); waited += look) {
-    demand(
-      waited < longest,
-      'Somebody is in the middle of an edit on the board. Nothing was changed; try again later.',
-    );
-    await new Promise((resolve) => setTimeout(resolve, look));
-  }
-}
-
 function requireUnchanged(identity: PlanIdentity, sentence: string): void {
   if (scene !== identity.scene || changeCount !== identity.revision) throw stale(sentence);
 }
@@ -210,12 +219,17 @@ const withSelection: Readonly<
   select: (actions) => `Selected ${select(actions)} objects.`,
   async delete(actions, { by }) {
     requireEdit();
+    const back = selectionNow();
     select(actions);
     const before = standing();
-    const removed = await remove();
-    // Others may have worked on meanwhile.
-    learn(by, before, standing(), (change) => 'remove' in change);
-    return removed;
+    try {
+      const removed = await remove();
+      // Others may have worked on meanwhile.
+      learn(by, before, standing(), (change) => 'remove' in change);
+      return removed;
+    } finally {
+      back();
+    }
   },
   duplicate(actions, { by }) {
     requireEdit();
@@ -226,6 +240,18 @@ const withSelection: Readonly<
     return 'Duplicated selected objects.';
   },
 };
+
+/** What the user has selected for himself. Answers how to select again what is left of it. */
+function selectionNow(): () => void {
+  const [items, groups, drawings] = [selected, groupSelection, selectedAnnotations];
+  const left = (ids: ReadonlySet<string>, records: readonly { id: string }[]): string[] =>
+    records.flatMap(({ id }) => (ids.has(id) ? id : []));
+  return () => {
+    setSelection(left(items, scene.items), left(groups, scene.groups));
+    selectAnnotations(left(drawings, scene.annotations));
+    updateSelection();
+  };
+}
 
 /** Answers how many objects were named. A layer stands for the items on it. */
 function select(actions: readonly EditAction[]): number {

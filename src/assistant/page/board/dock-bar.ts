@@ -20,7 +20,7 @@ export type BarState = {
 const sources = { gmail: ['Gmail', 'png'], dropbox: ['Dropbox', 'svg'] } as const;
 export type Source = keyof typeof sources;
 
-type Surface = { isOpen: boolean; isDetached: boolean /** Something waits for the user's answer. */; waits: boolean };
+type Surface = { isOpen: boolean; isDetached: boolean /** What it waits for, if it is the user. */; waits: string };
 
 export type DockBar = {
   element: HTMLElement;
@@ -68,7 +68,7 @@ export function barOf(toggle: (event: MouseEvent) => void, connect: (source: Sou
       const text = statusOf(state, surface);
       update(status, { textContent: text });
       open.ariaExpanded = String(isOpen);
-      open.ariaLabel = `${state.busy ? 'Open working Assistant' : 'Open Assistant'}${waits ? ': needs your input' : ''}`;
+      open.ariaLabel = `${state.busy ? 'Open working Assistant' : 'Open Assistant'}${waits && `: ${waits.toLowerCase()}`}`;
       for (const { source, label, button } of connections) {
         const { linked = false, email } = state[source] ?? {};
         button.classList.toggle('connected', linked);
@@ -81,7 +81,7 @@ export function barOf(toggle: (event: MouseEvent) => void, connect: (source: Sou
 
 function statusOf({ busy, draft, progress, failure }: BarState, { isDetached, waits }: Surface): string {
   if (failure) return failure;
-  if (waits) return 'Needs your input';
+  if (waits) return waits;
   if (isDetached) return 'Conversation open in its own window';
   return busy ? progress || 'Working…' : draft || 'Ask anything on this board…';
 }

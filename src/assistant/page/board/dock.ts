@@ -15,6 +15,7 @@ import { palette } from '../../conversation/appearance.ts';
 import type { AssistantProgress } from '../../imported.ts';
 import { type BarState, barOf, type DockBar, type Source } from './dock-bar.ts';
 import { keepClear } from './dock-place.ts';
+import { heldUp, isHeldUp } from './hands.ts';
 
 /** There is one for the page's life, or none as long as nobody may use it. */
 let panel: HTMLElement | undefined;
@@ -221,6 +222,7 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
     () => clearTimeout(timer),
     onEscape(conversation, () => collapseWorkbench()),
     boardLoaded.hear(tellContext),
+    heldUp.hear(drawBar),
     board.onAssistantProgress(follow),
     bottomBars.add(() => bar!.element),
     keepClear(panel),
@@ -277,10 +279,11 @@ const drawBar = (): void => {
   takeColors(panel, fields(state.theme));
   // The page itself knows a moment earlier.
   const busy = isDetached ? work.busy : state.busy;
-  panel.classList.toggle('is-working', busy && !work.waits);
-  panel.classList.toggle('is-waiting', work.waits);
+  const waits = work.waits ? 'Needs your input' : isHeldUp ? 'Waits for your edit' : '';
+  panel.classList.toggle('is-working', busy && !waits);
+  panel.classList.toggle('is-waiting', !!waits);
   panel.classList.toggle('is-detached', isDetached);
-  bar!.draw({ ...state, busy }, { isOpen: isOpen(), isDetached, waits: work.waits });
+  bar!.draw({ ...state, busy }, { isOpen: isOpen(), isDetached, waits });
 };
 
 /** The bar takes from the page what keeps both readable, and nothing else. */

@@ -143,6 +143,21 @@ test('what is made without a place lies free where the user sees it, and the rec
   }
 });
 
+test('the view goes to what is made elsewhere, and a notice leads there if the user is at work', async () => {
+  const run = await look();
+  const isSeen = async (x: number) => {
+    const place = await view.at(x, 300);
+    return place.x > 0 && place.x < page.viewportSize()!.width;
+  };
+  await carryOut(run, [{ ...note, x: 5000, y: 300 }]);
+  expect(await isSeen(5000)).toBe(true);
+  await page.keyboard.press('v');
+  await carryOut(run, [{ ...note, x: -5000, y: 300 }]);
+  expect(await isSeen(5000)).toBe(true);
+  await page.click('#toast >> text=Show');
+  expect(await isSeen(-5000)).toBe(true);
+});
+
 test('a text has a box as high as itself, also after a change, and a picture keeps its shape', async () => {
   const run = await look();
   const points = [0, 10].map((at) => ({ x: at, y: at }));
@@ -159,6 +174,15 @@ test('a text has a box as high as itself, also after a change, and a picture kee
   });
   await carryOut(run, [{ kind: 'reference', assetId: 'wide' }]);
   expect((await view.scene()).items.at(-1)).toMatchObject({ assetId: 'wide', w: 320, h: 80 });
+});
+
+test('what the user has selected stays so while it deletes something else', async () => {
+  await page.evaluate(() => {
+    selection.setSelection(['a', 'b']);
+    selection.updateSelection();
+  });
+  await carryOut(await look(), [{ kind: 'delete', collection: 'items', ids: ['b'] }]);
+  expect(await page.evaluate(() => [...selection.selected])).toEqual(['a']);
 });
 
 test('waits until the user has let go of what he drags', async () => {

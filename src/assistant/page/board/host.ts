@@ -23,14 +23,17 @@ import type { Created, Executed, Known, NativeAnswer, NativeRequest } from '../.
 import { actionRow } from '../../plan/actions.ts';
 import type { PlanIdentity } from '../../plan/identity.ts';
 import type { Plan } from '../../plan/plan.ts';
-import { carryOut, handsOff } from './carry-out.ts';
+import { carryOut } from './carry-out.ts';
 import { boardKey, changeCount, countChanges, lookAtBoard, readObjects } from './context.ts';
+import { handsOff } from './hands.ts';
 import { forgetLooks, learnAll, remember } from './knowledge.ts';
 
-/** A request of the user: the board as it last saw it, and what came of its calls. */
-type RunRecord = { identity: PlanIdentity; results: Map<string, NativeAnswer> };
+/** A request of the user: the board as it last saw it, what came of its calls, and since when it is worked on. */
+type RunRecord = { identity: PlanIdentity; results: Map<string, NativeAnswer>; since: number };
 const runs = new Map<string, RunRecord>();
 const mostRuns = 8;
+/** In milliseconds. */
+const shortWait = 3000;
 
 /**
  * What the last request has changed, one kind for each step, and can be taken back as a whole. Whatever else happens on
@@ -97,7 +100,8 @@ async function answer(request: NativeRequest): Promise<NativeAnswer> {
         ok: true,
         value: { boardKey: boardKey(), ...formerKey(), revision: changeCount, data: { boardName: sceneName } },
       };
-    if (request.args.whenFree) await handsOff();
+    // The core asks again, as long as the request isn't stopped.
+    if (request.args.whenFree) await handsOff(shortWait);
     const { identity, data, state, seen } = await lookAtBoard(request.args);
     const { toldTo } = request.args;
     const look = toldTo && remember(toldTo, seen);
@@ -118,7 +122,7 @@ async function answer(request: NativeRequest): Promise<NativeAnswer> {
 function recordOf(runId: string, identity: PlanIdentity): RunRecord {
   const known = runs.get(runId);
   if (known) return known;
-  const record = { identity, results: new Map<string, NativeAnswer>() };
+  const record = { identity, results: new Map<string, NativeAnswer>(), since: performance.now() };
   runs.set(runId, record);
   const [oldest] = runs.keys();
   if (runs.size > mostRuns) runs.delete(oldest!);
@@ -133,7 +137,7 @@ async function execute(record: RunRecord, callId: string, plan: Plan, known?: Kn
   const tables = (await assistantTables())?.signature();
   const before = { board: standing(), frames: groupFrames(), step: past.at(-1), tables, revision };
   const earlier = guard?.run === record && guard.step === before.step && isSame(guard.tables, tables) && guard;
-  const result = await carryOut(plan, record.identity, known);
+  const result = await carryOut(plan, record.identity, known, record.since);
   const [after, step, changed] = [standing(), past.at(-1), changesSince(before.board, before.frames)];
   if (boardKey() !== key && formerKey().formerKey !== key)
     throw new Error('The board changed during execution. Earlier completed actions are preserved.');

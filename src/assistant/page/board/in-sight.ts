@@ -1,6 +1,6 @@
 // The part of the board that the user sees: panels stand before the rest.
 
-import { moveCamera, toWorld, viewport } from '../../../canvas/page/board/camera.ts';
+import { camera, moveCamera, toWorld, viewport } from '../../../canvas/page/board/camera.ts';
 import { saveSoon } from '../../../canvas/page/board/edits.ts';
 import { leaveAssetFocus } from '../../../canvas/page/view/focus.ts';
 import { cameraOver, fitted } from '../../../canvas/zooming.ts';
@@ -37,7 +37,7 @@ export function wayTo(boxes: readonly Rect[]): (() => void) | undefined {
     leaveAssetFocus(false);
     const part = seenPart();
     const { z } = fitted(boxes, { ...part, top: 0 });
-    moveCamera(cameraOver(centerOf(bounds(boxes)), centerOf(part), Math.min(1, z)));
+    moveCamera(cameraOver(centerOf(bounds(boxes)), centerOf(part), Math.min(camera().z, z)));
     saveSoon.tell();
   };
 }

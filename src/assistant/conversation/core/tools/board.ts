@@ -1,8 +1,9 @@
 // Tools that look at the open board and change it.
 
-import { demand } from '../../../../model/reading.ts';
+import { demand, fields } from '../../../../model/reading.ts';
 import { boardQueryTool, queryBoard, sampledContext } from '../../../board-query.ts';
 import { capabilities } from '../../../capabilities.ts';
+import type { Inspected } from '../../../native.ts';
 import { isTransfer } from '../../../plan/actions.ts';
 import type { Plan } from '../../../plan/plan.ts';
 import { planSchema } from '../../../plan/schema.ts';
@@ -67,9 +68,22 @@ export const editBoard: Tool = {
   },
 };
 
+/** Whoever writes or drags isn't disturbed, however long that takes: he can stop the request meanwhile. */
+async function whenFree({ run, at }: Pick<ToolCall, 'run' | 'at'>): Promise<Inspected> {
+  for (let tries = 1; ; tries++)
+    try {
+      return await at.inspect(run, { only: 'name', whenFree: true });
+    } catch (error) {
+      if (fields(error)['code'] !== 'HANDS_ON' || tries === mostTries) throw error;
+      run.controller.signal.throwIfAborted();
+    }
+}
+/** Half an hour. */
+const mostTries = 600;
+
 /** Has the board carry the plan out. Answers its receipt. */
 export async function carryOut({ run, at }: ToolCall, plan: Plan, callId = run.callId!) {
-  const { boardKey } = await at.inspect(run, { only: 'name', whenFree: true });
+  const { boardKey } = await whenFree({ run, at });
   const answer = await at.native(run.id, boardKey, 'execute', {
     ...{ callId, plan },
     known: knownOf(run, plan),
