@@ -129,7 +129,10 @@ export class LiveMedia {
 
   start(): void {
     const isInView = ({ meta }: Entry): boolean => this.#inView.has(meta.id);
-    const queued = [...this.#entries.values()].filter(({ state }) => state === 'queued');
+    // Ten pictures say more of a board than the tenth of a film.
+    const queued = [...this.#entries.values()]
+      .filter(({ state }) => state === 'queued')
+      .sort((a, b) => (a.meta.size ?? 0) - (b.meta.size ?? 0));
     for (const entry of [...queued.filter(isInView), ...queued.filter((each) => !isInView(each))]) {
       if (this.#isOver) return;
       if (this.#downloads >= mostDownloads) {

@@ -154,6 +154,9 @@ export class Collaboration {
     return true;
   }
 
+  /** The names of the files that the host doesn't have yet. */
+  unsent = (): string[] => (this.#end.signal.aborted ? [] : (this.#media?.leaving() ?? []));
+
   retry(id: Data<'retry'>): true {
     this.#media?.retry(id);
     return true;

@@ -45,6 +45,7 @@ export class HostedMedia {
   readonly #options: Options;
   /** Those that the host has. */
   readonly #held = new Set<string>();
+  readonly #leaving = new Set<string>();
   #arriving: LiveMedia | undefined;
   /** One after the other. */
   readonly #inTurn = lanesOf(1);
@@ -94,7 +95,18 @@ export class HostedMedia {
   };
 
   /** Resolves when the host has the medium. Fails only if it can't be sent at all: it waits for the line. */
-  bring = (id: string): Promise<void> => this.#inTurn(async () => (this.#held.has(id) ? undefined : this.#send(id)));
+  async bring(id: string): Promise<void> {
+    if (this.#held.has(id)) return;
+    this.#leaving.add(id);
+    try {
+      await this.#inTurn(async () => (this.#held.has(id) ? undefined : this.#send(id)));
+    } finally {
+      this.#leaving.delete(id);
+    }
+  }
+
+  /** The names of those that are on their way to the host. */
+  leaving = (): string[] => [...this.#leaving].map((id) => findAsset(id)?.name ?? '');
 
   async #send(id: string): Promise<void> {
     const asset = await intactAsset(id);

@@ -22,6 +22,7 @@ import type { Asset } from '../../model/scene.ts';
 import { announcement } from '../../page/announcement.ts';
 import { call } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
+import { onTheWay } from '../on-the-way.ts';
 import type { HostedBoard, HostingEvent } from '../requests.ts';
 import type { Member } from '../wire.ts';
 
@@ -256,14 +257,11 @@ export async function leave(action: 'leave' | 'stop'): Promise<boolean> {
 }
 
 /** Whoever leaves takes with him what hasn't reached the host yet. */
-function mayLeaveWithout(ids: readonly string[]): Promise<boolean> {
-  const [what, rest] =
-    ids.length === 1 ? [`“${assets.get(ids[0]!)?.name}” is`, 'it'] : [`${ids.length} files are`, 'them'];
-  return confirmDialog(`${what} still on the way to the others. If you leave now, they don’t get ${rest}.`, {
+const mayLeaveWithout = (ids: readonly string[]): Promise<boolean> =>
+  confirmDialog(onTheWay(ids.map((id) => assets.get(id)?.name ?? '')), {
     title: 'Leave before everything has arrived?',
     confirmText: 'Leave anyway',
   });
-}
 
 function endLive(): void {
   if (!live) return;

@@ -7,16 +7,18 @@ import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { answer, askPage } from '../../core/answers.ts';
 import { hearFullscreen } from '../../core/fullscreen.ts';
+import { onTheWay } from '../../hosting/on-the-way.ts';
 import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { setupWindowDrag } from './window-drag.ts';
 
-/** `keepAutosave` makes a recovery copy of the last one. */
+/** `keepAutosave` makes a recovery copy of the last one, `unsent` answers the names of files that a host still lacks. */
 export function canvasWindow(
   host: Host,
   options: WindowOptions,
   showDialog: ShowDialog,
   keepAutosave: () => Promise<unknown>,
+  unsent: () => string[],
 ): Canvas {
   let current: HostWindow | undefined;
   let mayClose = false;
@@ -60,6 +62,21 @@ export function canvasWindow(
     return response === 1;
   }
 
+  async function confirmUnsent(): Promise<boolean> {
+    // What arrives so soon needs no question.
+    for (let times = 0; unsent().length && times < 10; times++) await wait(100);
+    const names = unsent();
+    if (!names.length) return true;
+    isClosing = false;
+    const { response } = await showDialog(host.focused() ?? current, {
+      title: 'Shared board',
+      message: 'Leave before everything has arrived?',
+      detail: onTheWay(names),
+      buttons: ['Keep the board open', 'Leave anyway'],
+    });
+    return response === 1;
+  }
+
   /** Has the page handed over all that it has, and does the board's place keep it? */
   async function isKept(): Promise<boolean> {
     if (!openBoard().place?.isKept) return false;
@@ -72,7 +89,7 @@ export function canvasWindow(
     current = board;
     board.beforeClose = async () => {
       isClosing = true;
-      mayClose ||= await confirmDiscard();
+      mayClose ||= (await confirmDiscard()) && (await confirmUnsent());
       isClosing = mayClose;
       return mayClose;
     };

@@ -65,7 +65,8 @@ export async function startServices(
   const app = resolve(dirname(fileURLToPath(import.meta.url)), '..');
   const host = hostOn(launched, { app, first: board, answer: answerPage });
   const showDialog = messageBoxes(host);
-  const canvas = canvasWindow(host, board, showDialog, () => keepAutosave(profile));
+  const unsent = (): string[] => collaboration.unsent();
+  const canvas = canvasWindow(host, board, showDialog, () => keepAutosave(profile), unsent);
   // Whoever logs out is not asked anything. What the page hands over in time is saved before this process ends.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)
     process.once(signal, async () => {
