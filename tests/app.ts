@@ -208,6 +208,8 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       .flatMap((context) => context.pages())
       .find((each) => each.url().startsWith('http://board.localhost/')),
   );
+  // It shows itself before it can do anything.
+  await page.waitForSelector('#grid', { state: 'attached' });
   await page.waitForLoadState();
   return new App(profile, options.profile !== undefined, core, ended, browser, page);
 }
