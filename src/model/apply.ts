@@ -231,7 +231,7 @@ class ListInWork {
   #idsBefore: readonly string[] | undefined;
   #records: readonly (Fields | undefined)[];
   #isCopy = false;
-  #hasHoles = false;
+  #holes: number[] = [];
   #searches = 0;
   #places: Map<unknown, number> | undefined;
   #idsRepeat = false;
@@ -277,7 +277,7 @@ class ListInWork {
     const records = this.#copy();
     const id = records[place]!.id;
     records[place] = undefined;
-    this.#hasHoles = true;
+    this.#holes.push(place);
     this.#places?.delete(id);
     if (!this.#idsRepeat) return;
     // Drawings of old boards can share an id: then the next of them is found from now on.
@@ -328,9 +328,11 @@ class ListInWork {
   }
 
   #closeHoles(): boolean {
-    if (!this.#hasHoles) return false;
-    this.#records = this.#records.filter((record) => record !== undefined);
-    this.#hasHoles = false;
+    const holes = this.#holes.splice(0).sort((a, b) => b - a);
+    if (!holes.length) return false;
+    // To look at every record takes ten times as long as to close one hole.
+    if (holes.length > 16) this.#records = this.#records.filter((record) => record !== undefined);
+    else for (const place of holes) this.#copy().splice(place, 1);
     this.#places = undefined;
     return true;
   }
