@@ -83,6 +83,7 @@ test('a newcomer signs up, makes boards, asks a colleague in, switches accounts 
   // A colleague who was invited pastes the link on his own Home, which knew another service until then.
   await home.click('#home-account > summary');
   await home.click('text=Members and invitations');
+  await home.waitForSelector('[name=invite]:focus');
   await fill(home, { invite: 'jon@northlight.example' });
   const invitation = await home.inputValue('.link input');
   const his = await start();
