@@ -97,7 +97,7 @@ export function sharedTable(store: Store, destination: string, board: string, id
     }),
   );
   return {
-    table: { id, name: table.name, columns, rows, shared: true },
+    table: { id, name: table.name, ...(table.timeZone && { timeZone: table.timeZone }), columns, rows, shared: true },
     relatedTables: {},
     revision,
     sourceBoardName: name,

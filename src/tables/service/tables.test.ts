@@ -256,7 +256,7 @@ test('views and the rules for assigned work follow an option that gets another n
 });
 
 test('another board reads what was shared with it, and no more', async () => {
-  const cost = { ...plan() };
+  const cost = { ...plan(), timeZone: 'Europe/Oslo' };
   cost.columns = [...cost.columns, { id: 'Cost', name: 'Cost', type: 'number' }];
   for (const each of cost.rows) each.values['Cost'] = 5;
   const source = await newBoard(cost);
@@ -301,7 +301,7 @@ test('another board reads what was shared with it, and no more', async () => {
   const { relatedTables } = await ask(vic, tableRoutes.table, { board, table: 'crew', query: {} });
   expect(relatedTables).toEqual({
     [`${source}:plan`]: {
-      ...{ id: 'plan', name: 'plan', columns, shared: true },
+      ...{ id: 'plan', name: 'plan', timeZone: 'Europe/Oslo', columns, shared: true },
       rows: [{ id: 'r1', values: { Name: 'Bridge' }, displayValues: { Who: 'Aki' } }],
     },
   });

@@ -153,6 +153,13 @@ test('a rollup finds the earliest of dates that were themselves looked up', () =
   expect(cell(plans, 'First')).toBe('2024-05-01');
 });
 
+test('people on records of another board are those that its service names', () => {
+  const table = { ...tableOf('T', { Name: 'text', Who: 'person' }, ['A'], ['B'], ['C']), shared: true };
+  table.rows[0]!.displayValues = { Who: 'Mara' };
+  table.rows[1]!.displayValues = {};
+  expect([0, 1, 2].map((index) => cell(table, 'Who', index))).toEqual(['Mara', '', 'Unavailable workspace person']);
+});
+
 test('what a link leads to may be out of reach', () => {
   const board = { type: 'record', targetBoard: 'other', targetTable: 'T' } as const;
   const fields = { Name: 'text', Far: board, People: { type: 'count', linkColumn: 'Far' } } as const;

@@ -17,6 +17,7 @@ import { isList, plainValue, readText, withoutNoise } from './values.ts';
 const stepLimit = 100_000;
 const lettersPerStep = 200;
 const lettersReadPerStep = 2000;
+const unknownPerson = 'Unavailable workspace person';
 const circular = new Failure(new Error(wholeFailures.circular));
 const overBudget = new Failure(new Error(wholeFailures.budget));
 
@@ -122,7 +123,8 @@ function calculate(table: Table, row: Row, column: Column): Value {
       return count ? `${count} photo(s)` : '';
     }
     case 'person':
-      if (table.shared) return own(row.displayValues, column.id) ?? 'Unavailable workspace person';
+      // The service names everybody, also those whom it doesn't know any more.
+      if (table.shared) return row.displayValues ? (own(row.displayValues, column.id) ?? '') : unknownPerson;
   }
   switch (column.type) {
     case 'filename':

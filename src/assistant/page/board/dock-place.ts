@@ -54,10 +54,16 @@ export function keepClear(dock: HTMLElement): () => void {
       const view = table ? findBesideBoard('.project-view') : null;
       const grid = view?.querySelector<HTMLElement>('.project-grid-wrap, .project-kanban');
       if (view) changes.observe(view, { childList: true });
-      const panel = table ? findBesideBoard('.record-panel:not([hidden])') : document.getElementById('layers-panel');
+      // A record opens beside its table, one of another board in a panel of its own.
+      const tables = table ? findBesideBoard('.project-table-panel') : null;
+      if (tables) changes.observe(tables, { childList: true });
+      const panels = tables
+        ? [...tables.children].filter((each) => each.matches('.record-panel'))
+        : [document.getElementById('layers-panel')];
+      const panel = panels.find((each) => each?.checkVisibility()) ?? panels[0];
       const reach = panel?.getBoundingClientRect();
       const reachesDown = !!reach?.width && reach.bottom > innerHeight - 80;
-      watch([dock, side, view, grid, panel]);
+      watch([dock, side, view, grid, ...panels]);
       // A table without records is short, and has its start below it.
       const start = view?.parentElement?.querySelector('.project-view + .project-empty:not([hidden])');
       const { bottom = 0 } = (start ?? view)?.getBoundingClientRect() ?? {};

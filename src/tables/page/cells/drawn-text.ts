@@ -9,9 +9,10 @@ import { dateOnly } from '../../values/dates.ts';
 import { formatNumber, plainValue } from '../../values/values.ts';
 import { display } from './display.ts';
 
-export function drawnText(row: Row, column: Column): string {
+/** `plain` gives what isn't written in any other way. */
+export function drawnText(row: Row, column: Column, plain = display): string {
   const value = stored(row, column.id);
-  if (!value || readonlyTypes.has(column.type)) return display(row, column);
+  if (!value || readonlyTypes.has(column.type)) return plain(row, column);
   switch (holds(column.type)) {
     case 'day':
       return dateText(value);
@@ -24,9 +25,12 @@ export function drawnText(row: Row, column: Column): string {
     case 'link':
       return compactLink(value as Link).label;
     default:
-      return display(row, column);
+      return plain(row, column);
   }
 }
+
+/** What a tick says in words. */
+export const yesOrNo = (value: unknown): string => (value === true || value === 'true' ? 'Yes' : 'No');
 
 /** As the user's country writes it. */
 export const dateText = (value: unknown): string =>

@@ -45,8 +45,8 @@ export function cellReader(table: Table, members: readonly Member[] = [], isPlai
       case 'source':
         return isWebAddress(text) ? detectSource(text) : (fileNamed(text) ?? coerce(column, text));
       case 'pictures':
-        // How many there are; nobody can write them.
-        return undefined;
+        // How many there were elsewhere; the cell keeps its own.
+        return /^\d+ photo\(s\)$/.test(text) ? undefined : coerce(column, text);
       default:
         return coerce(column, isPlain && readNumber(text) !== undefined ? text : typedValue(column, text), members);
     }

@@ -5,9 +5,11 @@ import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
 import { toast } from '../../../page/toast.ts';
 import type { SharedTable } from '../../changes/requests.ts';
+import { holds } from '../../field-types.ts';
 import { attachRelations } from '../../formulas/relations.ts';
-import type { Column, Row, Table } from '../../table.ts';
+import { type Column, type Row, stored, type Table } from '../../table.ts';
 import { cellText } from '../../values/cell-values.ts';
+import { drawnText, yesOrNo } from '../cells/drawn-text.ts';
 import { openRecord } from '../state/open-record.ts';
 import { openChanged, place, tablesChanged } from '../state/tables.ts';
 import { sidePanel } from './side-panel.ts';
@@ -77,7 +79,12 @@ export async function openSharedRecord({ targetBoard = '', targetTable = '' }: C
 export const closeSharedRecord = (): void => closeOpen();
 
 function sharedField(table: Table, row: Row, column: Column): HTMLElement {
-  const text = cellText(table, row, column);
+  const plain = (): string => {
+    const text = cellText(table, row, column);
+    return text && holds(column.type) === 'moment' ? `${text} ${table.timeZone ?? 'UTC'}` : text;
+  };
+  const isTick = holds(column.type) === 'tick';
+  const text = isTick ? yesOrNo(stored(row, column.id)) : drawnText(row, column, plain);
   const value = make('p', { className: text ? 'record-value' : 'record-value none', dir: 'auto' }, text || 'Empty');
   return make('section', { className: 'record-field wide' }, make('h3', {}, make('span', {}, column.name)), value);
 }

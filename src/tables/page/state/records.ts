@@ -11,7 +11,7 @@ import { filterRows } from '../../views/filters.ts';
 import { groupRows, type RecordGroup } from '../../views/record-groups.ts';
 import { boardNow } from '../board/objects.ts';
 import { display } from '../cells/display.ts';
-import { drawnText } from '../cells/drawn-text.ts';
+import { drawnText, yesOrNo } from '../cells/drawn-text.ts';
 import { found } from './search.ts';
 import { state, table } from './tables.ts';
 import { newRows, type View, view } from './view.ts';
@@ -82,7 +82,7 @@ function work(table: Table, view: View): Shown {
 }
 
 const headingOf = ({ key, name, rows }: RecordGroup, column: Column): string => {
-  if (holds(column.type) === 'tick') return key === 'true' ? 'Yes' : 'No';
+  if (holds(column.type) === 'tick') return yesOrNo(key);
   return (key && drawnText(rows[0]!, column)) || name;
 };
 

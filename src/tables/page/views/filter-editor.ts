@@ -23,6 +23,7 @@ import {
   unavailable,
 } from '../../views/filter-conditions.ts';
 import type { ViewFilter } from '../../views/view-config.ts';
+import { yesOrNo } from '../cells/drawn-text.ts';
 import { selectOf, ticked } from '../chrome/inputs.ts';
 import { toolButton } from '../chrome/tool-button.ts';
 import { place, state, table } from '../state/tables.ts';
@@ -161,7 +162,7 @@ export function writtenCondition(condition: ViewFilter, column: Column): string 
   const { value = '' } = condition;
   const written = notation(condition, column);
   if (written === 'date') return dateOnly(value) ? writtenDate(value) : value;
-  if (holds(column.type) === 'tick') return ticks.find(([id]) => id === value)?.[1] ?? value;
+  if (holds(column.type) === 'tick') return yesOrNo(value);
   return written ? writtenNumber(value) : value;
 }
 
@@ -178,15 +179,12 @@ function valueField(condition: ViewFilter, column: Column): HTMLElement {
   return isDate ? make('span', { className: 'date-field' }, input, calendarFor(input)) : input;
 }
 
-/** As the headings of groups call them. */
-const ticks = [
-  ['true', 'Yes'],
-  ['false', 'No'],
-] as const;
-
 function tickField(condition: ViewFilter): HTMLElement {
   condition.value = condition.value === 'false' ? 'false' : 'true';
-  const list = selectOf(ticks, condition.value);
+  const list = selectOf(
+    ['true', 'false'].map((value) => [value, yesOrNo(value)]),
+    condition.value,
+  );
   list.ariaLabel = 'Value';
   list.addEventListener('change', () => (condition.value = list.value));
   return list;
