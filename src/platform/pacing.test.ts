@@ -16,8 +16,8 @@ test('ranges of a file begin short after a seek, and grow while it is read on', 
   expect(length('film', `bytes=${672 * K}-`)).toEqual([672 * K, 2048 * K]);
   expect(length('film', `bytes=${2720 * K}-`)).toEqual([2720 * K, 2048 * K]);
   expect(length('film', 'bytes=7000-')).toEqual([7000, 32 * K]);
-  // Who says where it ends gets all of it, within reason.
+  // Who says where it ends gets all of it.
   expect(length('film', 'bytes=100-99999')).toEqual([100, 99_900]);
-  expect(length('film', 'bytes=0-99999999')).toEqual([0, 2048 * K]);
+  expect(length('film', 'bytes=0-99999999')).toEqual([0, 100_000_000]);
   expect(pace('film', 'bytes=-500')).toBe('bytes=-500');
 });

@@ -12,11 +12,12 @@ export function pacing(): (path: string, range: string) => string {
   const last = new Map<string, { next: number; length: number }>();
   return (path, range) => {
     const [, first, end] = /^bytes=(\d+)-(\d*)$/.exec(range) ?? [];
-    if (first === undefined) return range;
+    // Who says where it ends waits until all of it is there, as the reader of PDFs does.
+    if (first === undefined || end) return range;
     const from = Number(first);
     const before = last.get(path);
-    const length = end || before?.next !== from ? shortest : Math.min(longest, before.length * 4);
-    const to = Math.min(end ? Number(end) : Infinity, from + (end ? longest : length) - 1);
+    const length = before?.next !== from ? shortest : Math.min(longest, before.length * 4);
+    const to = from + length - 1;
     last.set(path, { next: to + 1, length });
     return `bytes=${from}-${to}`;
   };

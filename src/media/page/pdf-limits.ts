@@ -16,6 +16,14 @@ addEventListener('message', ({ data }) => {
   if (size) most = Math.min(largest, Math.max(most, size * ratio));
 });
 
+/** The browser reads photographs many times as fast as the renderer, which knows their colours better. */
+if ('ImageDecoder' in globalThis)
+  globalThis.ImageDecoder = class extends ImageDecoder {
+    constructor(init: ImageDecoderInit) {
+      super({ ...init, colorSpaceConversion: 'none' });
+    }
+  };
+
 /** Steps in which a page is drawn, or pieces of its text. Full maps have a tenth of them. */
 const mostSteps = 10_000_000;
 

@@ -9,6 +9,8 @@ const part = 256 * 1024;
 
 /** Of one picture in it. */
 const mostPixels = 2 ** 28;
+/** In bytes. A larger one is made smaller where it is read: no page shows more of it. */
+const largestPicture = 2 ** 27;
 
 let renderer: Promise<{ pdfjs: typeof Renderer; worker: Renderer.PDFWorker }> | undefined;
 
@@ -24,19 +26,49 @@ export async function whole<Drawn>(drawing: Promise<Drawn>): Promise<Drawn> {
   return drawn;
 }
 
+/** In pixels, of the tiles that fill a page: the browser keeps each of them until the page is drawn. */
+const mostTiled = 2 ** 28;
+/** Small ones count as so many pixels: it takes time to make them. */
+const leastTile = 10_000;
+/** In milliseconds. Tiles may consist of others, and all these are drawn without a pause. */
+const longestPause = 5000;
+let tiled = 0;
+
+/** The renderer itself makes as many tiles as the file says. */
+function limitTiles(): void {
+  const { prototype } = CanvasRenderingContext2D;
+  const { createPattern } = prototype;
+  let begun = 0;
+  prototype.createPattern = function (image, repetition) {
+    const now = performance.now();
+    if (!begun) queueMicrotask(() => (begun = 0));
+    begun ||= now;
+    const { width, height } = image as HTMLCanvasElement;
+    tiled += Math.max(leastTile, width * height);
+    if (tiled > mostTiled || now - begun > longestPause) throw new RangeError(damaged);
+    return createPattern.call(this, image, repetition);
+  };
+}
+
 /** The longer side of a page, in pixels, which the core has tried before. */
 export const largestPage = 2263;
 
 export function drawPage(page: Renderer.PDFPageProxy, size: number, intent: 'display' | 'print') {
   const { width, height } = page.getViewport({ scale: 1 });
   const viewport = page.getViewport({ scale: Math.min(2, size / Math.max(width, height)) });
+  return drawIn(page, viewport, intent);
+}
+
+export function drawIn(page: Renderer.PDFPageProxy, viewport: Renderer.PageViewport, intent: 'display' | 'print') {
   const canvas = make('canvas', { width: Math.round(viewport.width), height: Math.round(viewport.height) });
+  tiled = 0;
   return { canvas, task: page.render({ canvas, viewport, intent }) };
 }
 
 async function loadRenderer(vendor: (path: string) => string, isForText: boolean) {
   const pdfjs = (await import(vendor('build/pdf.min.mjs'))) as typeof Renderer;
   const port = startWorker(vendor(`build/pdf-worker.js${isForText ? '?text' : ''}`));
+  limitTiles();
   port.addEventListener('message', ({ data }) => {
     if (data === tooMuch) cuts++;
   });
@@ -74,6 +106,8 @@ export async function openPdf(url: string, folder = 'vendor/', isForText = false
     iccUrl: vendor('iccs/'),
     isEvalSupported: false,
     maxImageSize: mostPixels,
+    canvasMaxAreaInBytes: largestPicture,
+    isImageDecoderSupported: 'ImageDecoder' in window,
     // Damaged files are told where they show.
     verbosity: 0,
   });

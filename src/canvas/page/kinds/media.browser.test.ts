@@ -36,6 +36,7 @@ await prepare(page, () => {
   asset('image', 'gone.gif');
   asset('image', 'three-colors.gif');
   asset('pdf', 'three-pages.pdf');
+  asset('pdf', 'endless-tiles.pdf');
 });
 
 const medium = (id: string, type: Item['type'], assetId: string, fields: Partial<Item> = {}): Item =>
@@ -264,6 +265,11 @@ test('a PDF shows its pages one by one, the last one if the stored page is beyon
   await page.click('[title="Previous page"]');
   await expect.poll(place).toBe('2 / 3');
   expect(await page.evaluate(() => [boardScene.scene.items[0]!.page, steps.past.length])).toEqual([2, 0]);
+});
+
+test('a PDF whose tiles would fill the memory ends with a sentence', async () => {
+  await board.show({ items: [medium('a', 'pdf', 'endless-tiles.pdf')] });
+  await expect.poll(() => says('a'), { timeout: 60_000 }).toBe('Could not display this PDF.\nIts file is damaged.');
 });
 
 test('a PDF is drawn in the size in which it is seen, and has a name', async () => {

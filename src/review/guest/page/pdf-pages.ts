@@ -1,8 +1,14 @@
 // The pages of a PDF below each other. Each is drawn when it comes near the view.
 
 import type { PDFDocumentProxy } from 'pdfjs-dist';
+import { drawIn, whole } from '../../../media/page/pdf-renderer.ts';
 import type { Size } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
+
+/** A few bytes can claim to have a billion. */
+const mostPages = 2000;
+/** How long one may be drawn, in milliseconds. Meanwhile everything else on the page is slow. */
+const longest = 60_000;
 
 /** Answers the first page. */
 export async function showPages(
@@ -10,13 +16,19 @@ export async function showPages(
   pages: HTMLElement,
 ): Promise<{ first: HTMLElement; size: Size }> {
   const { width, height } = (await document.getPage(1)).getViewport({ scale: 1 });
-  for (let number = 1; number <= document.numPages; number++) {
+  for (let number = 1; number <= Math.min(document.numPages, mostPages); number++) {
     const sheet = make('div', { className: 'sheet' });
     // Until it has been read, it counts as like the first.
     sheet.style.setProperty('--ratio', String(width / height));
     pages.append(sheet);
-    whenNear(sheet, pages, () => draw(document, number, sheet));
+    whenNear(sheet, pages, () =>
+      draw(document, number, sheet).catch(() => {
+        sheet.prepend(make('p', { className: 'failure', role: 'alert' }, 'This page can’t be shown here.'));
+      }),
+    );
   }
+  if (document.numPages > mostPages)
+    pages.append(make('p', { className: 'failure' }, `The first ${mostPages} pages are shown.`));
   return { first: pages.firstElementChild as HTMLElement, size: { w: width, h: height } };
 }
 
@@ -24,9 +36,10 @@ async function draw(document: PDFDocumentProxy, number: number, sheet: HTMLEleme
   const page = await document.getPage(number);
   const { width, height } = page.getViewport({ scale: 1 });
   const viewport = page.getViewport({ scale: Math.min(4, (sheet.clientWidth * devicePixelRatio) / width) });
-  const canvas = make('canvas', { width: Math.round(viewport.width), height: Math.round(viewport.height) });
   sheet.style.setProperty('--ratio', String(width / height));
-  await page.render({ canvas, viewport }).promise;
+  const { canvas, task } = drawIn(page, viewport, 'display');
+  const late = setTimeout(() => task.cancel(), longest);
+  await whole(task.promise).finally(() => clearTimeout(late));
   sheet.prepend(canvas);
 }
 
@@ -35,7 +48,7 @@ function whenNear(element: Element, root: Element, action: () => Promise<void>):
     (entries) => {
       if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
       observer.disconnect();
-      void action().catch(() => {});
+      void action();
     },
     { root, rootMargin: '600px' },
   );
