@@ -190,7 +190,7 @@ test('films of other sites play in the chat', async () => {
   sites.file('films.example/glaze.mp4', { type: 'video/mp4', body: film });
 
   const id = await teamBoard();
-  const { page } = await open(0, id, undefined, sites.env);
+  const { page, links } = await open(0, id, undefined, sites.env);
   const say = (text: string) =>
     ask(people[1]!, chatRoutes.send, { kind: 'boards', place: id, body: { id: randomUUID(), text } });
   const isPlaying = (video: HTMLVideoElement) => video.readyState > 1 && video.duration > 0;
@@ -205,6 +205,9 @@ test('films of other sites play in the chat', async () => {
   await page.locator('.bc-link-preview').last().getByRole('button', { name: 'Play' }).click();
   await expect.poll(() => page.frameLocator('.bc-link-player').locator('video').evaluate(isPlaying)).toBe(true);
   expect(told).toEqual([`${service.origin}/`]);
+  // A player that needs more than it may reach stays black. The way to the user's own browser stands below it.
+  await page.getByRole('button', { name: 'Open original link' }).last().click();
+  await expect.poll(() => links).toEqual(['https://youtu.be/abcdefghijk']);
 
   await page.getByRole('button', { name: 'Close player' }).click();
   expect(await page.locator('iframe.bc-link-player').count()).toBe(0);
