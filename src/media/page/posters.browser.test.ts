@@ -57,7 +57,10 @@ test('a frame that comes after the video has arrived is waited for', async () =>
 
 test('a file that is no video has no poster, and the next one is made', async () => {
   const asked = ['pelmedia://asset/missing.mp4', 'pelmedia://asset/three-colors.gif', `${clip}?again`];
-  const stills = await page.evaluate((all) => Promise.all(all.map(posters.videoThumbnail)), asked);
+  const stills = await page.evaluate(
+    (all) => Promise.all(all.map((address) => posters.videoThumbnail(address))),
+    asked,
+  );
   expect(stills.map(Boolean)).toEqual([false, false, true]);
 });
 

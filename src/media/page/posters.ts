@@ -10,7 +10,7 @@ const most = 64;
 const longestSide = 1280;
 const patience = 15_000;
 
-/** By address, the oldest first. */
+/** By address and time, the oldest first. */
 const posters = new Map<string, Promise<string | undefined>>();
 let waiting = 0;
 let last: Promise<unknown> = Promise.resolve();
@@ -18,25 +18,26 @@ let last: Promise<unknown> = Promise.resolve();
 /** Else the queue is full: ask again once a poster has come. */
 export const postersMayBeAsked = (): boolean => waiting < most;
 
-/** A still of the video at an address as a JPEG data URL; nothing if none can be made now. */
-export function videoThumbnail(address: string | undefined): Promise<string | undefined> {
-  const known = posters.get(address ?? '');
+/** A still of the video at an address as a JPEG data URL, of a moment if one is given; nothing if none can be made. */
+export function videoThumbnail(address: string | undefined, time?: number): Promise<string | undefined> {
+  const key = `${address} ${time}`;
+  const known = posters.get(key);
   if (known) return known;
   if (!address || !postersMayBeAsked()) return Promise.resolve(undefined);
   waiting++;
   const poster = last.then(async () => {
-    const still = await decode(address).catch(() => undefined);
+    const still = await decode(address, time).catch(() => undefined);
     waiting--;
-    if (!still && posters.get(address) === poster) posters.delete(address);
+    if (!still && posters.get(key) === poster) posters.delete(key);
     return still;
   });
   last = poster;
-  posters.set(address, poster);
+  posters.set(key, poster);
   if (posters.size > most) posters.delete(posters.keys().next().value!);
   return poster;
 }
 
-async function decode(address: string): Promise<string | undefined> {
+async function decode(address: string, time?: number): Promise<string | undefined> {
   const video = document.createElement('video');
   let timer = 0;
   const failure = new Promise<never>((_, reject) => {
@@ -52,7 +53,7 @@ async function decode(address: string): Promise<string | undefined> {
     await Promise.race([loaded, failure]);
     const length = await Promise.race([videoLength(video), failure]);
     // The first frame is too often black.
-    await Promise.race([seekVideo(video, length / 4), failure]);
+    await Promise.race([seekVideo(video, time ?? length / 4), failure]);
     return await Promise.race([frameStill(video), failure]);
   } finally {
     clearTimeout(timer);

@@ -50,6 +50,26 @@ const player = <T>(read: (video: HTMLVideoElement) => T): Promise<T> =>
 const ready = () => page.waitForSelector('[data-media-ready=yes]');
 const playback = () => page.evaluate(() => boardScene.scene.items[0]!.playback!);
 
+/** The clip is red at first, and blue in its second half. */
+const posterColor = () =>
+  player(async ({ poster }) => {
+    const picture = new Image();
+    picture.src = poster;
+    // It may just be on its way.
+    if (
+      !(await picture.decode().then(
+        () => true,
+        () => false,
+      ))
+    )
+      return '';
+    const context = new OffscreenCanvas(1, 1).getContext('2d')!;
+    context.drawImage(picture, 0, 0, 1, 1);
+    const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data;
+    return blue > red ? 'blue' : 'red';
+  });
+const inFront = (is: boolean) => page.evaluate((active) => budgets.budget.setActive(active), is);
+
 const missing = /Failed to load resource/;
 afterEach(() => expect(board.faults.splice(0).filter((fault) => !missing.test(fault))).toEqual([]));
 
@@ -154,34 +174,25 @@ test('a video whose file is put away shows the same frame at the same time, and 
   const length = await player(({ duration }) => duration);
   const bar = () => page.textContent('.vq-video-time');
   const said = await bar();
-  const inFront = (is: boolean) => page.evaluate((active) => budgets.budget.setActive(active), is);
   await inFront(false);
   await expect.poll(() => player((video) => video.hasAttribute('src'))).toBe(false);
   expect(await player(({ currentTime }) => currentTime)).toBeCloseTo(0.7);
   expect(await bar()).toBe(said);
-  // The clip is red at first, and blue in its second half.
-  const still = () =>
-    player(async ({ poster }) => {
-      const picture = new Image();
-      picture.src = poster;
-      // It may just be on its way.
-      if (
-        !(await picture.decode().then(
-          () => true,
-          () => false,
-        ))
-      )
-        return '';
-      const context = new OffscreenCanvas(1, 1).getContext('2d')!;
-      context.drawImage(picture, 0, 0, 1, 1);
-      const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data;
-      return blue > red ? 'blue' : 'red';
-    });
-  await expect.poll(still).toBe('blue');
+  await expect.poll(posterColor).toBe('blue');
   expect(length).toBeGreaterThan(0.7);
   await inFront(true);
   await ready();
   expect(await player(({ currentTime }) => currentTime)).toBeCloseTo(0.7);
+});
+
+test('a video shows the frame at which it was left as its board opens, also while its file is away', async () => {
+  const others = Array.from({ length: 24 }, (_, at) => item(`n${at}`, { type: 'note', x: 3000 + at }));
+  const left = { time: 0.05, muted: true, loop: false, paused: true, volume: 1 };
+  await inFront(false);
+  await board.show({ items: [clip({ ...poster, playback: left }), ...others] });
+  await expect.poll(posterColor).toBe('red');
+  expect(await player((video) => video.hasAttribute('src'))).toBe(false);
+  await inFront(true);
 });
 
 test('a video that was paused opens with the frame that showed, though its clock stood in the next', async () => {

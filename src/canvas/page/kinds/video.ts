@@ -51,6 +51,7 @@ class BoardVideo implements Medium, Face {
   /** It has shown another frame than its poster: that stands for it while its file is away. */
   #hasMoved = false;
   #lastFrame = '';
+  #isFrameSought = false;
   #leaves = false;
   /** As soon as its file is there. */
   #plays = false;
@@ -93,6 +94,7 @@ class BoardVideo implements Medium, Face {
     if (tier === 'full' && !(optimizing && !priority && this.#isIdle)) this.#load();
     // Until there is a poster, the frame that shows stays.
     else if (tier !== 'full' && !this.#posterComes) void this.#putAway();
+    if (still && !this.#isLoaded) void this.#findLastFrame();
     this.#showPoster();
     this.#followIfSeen();
     if (this.holds !== 'none') sayResting(this.#element);
@@ -226,6 +228,17 @@ class BoardVideo implements Medium, Face {
     if (!still) player.removeAttribute('poster');
     else if (size > 800) show(still);
     else void smallerStill(still, size).then(show);
+  }
+
+  /** As the board opens, a film stands where it was left, also while its file is away. */
+  async #findLastFrame(): Promise<void> {
+    const { assetId, playback } = this.item;
+    if (!playback?.time || this.#hasMoved || this.#isFrameSought || !postersMayBeAsked()) return;
+    this.#isFrameSought = true;
+    const frame = await videoThumbnail(assets.get(assetId ?? '')?.url, playback.time);
+    if (!frame || this.#hasMoved) return;
+    this.#lastFrame = frame;
+    this.draw();
   }
 
   async #makePoster(): Promise<void> {
