@@ -369,8 +369,8 @@ test('a saved board leaves no copy behind, and one whose file is behind a copy w
 });
 
 /** A board with a picture, in a file beside which nothing is kept. As after a long film, the last copy was slow. */
-async function saveElsewhere(): Promise<{ file: string; id: string }> {
-  const { id } = await picture('elsewhere');
+async function saveElsewhere(text?: string): Promise<{ file: string; id: string }> {
+  const { id } = await picture('elsewhere', text);
   const file = (chosen = join(await mkdtemp(join(tmpdir(), 'quillfen-')), 'Coast.pelliton'));
   onTestFinished(() => rm(dirname(file), { recursive: true }));
   await saver.save(boardWith(id), true);
@@ -403,6 +403,14 @@ test('a file whose media would all be copied waits, until it is time or the boar
   assert.deepEqual([await count(file), openBoard().behind], [1, undefined]);
   await keepAutosave(profile);
   assert.deepEqual(await listRecoveries(profile), []);
+});
+
+test('of a large board no edit makes two copies: its file follows later than the first recovery copy', async () => {
+  const { id } = await saveElsewhere('x'.repeat(101e6));
+  openBoard().copied = { at: 0, took: 0 };
+  heardDirty(true);
+  assert.ok(Object(await saver.autosave(boardWith(id))).again > 5000);
+  assert.deepEqual([openBoard().behind, openBoard().hasAutosave], ['work', true]);
 });
 
 test('what a file lacks when the application dies is offered at the start and with the file', async () => {
