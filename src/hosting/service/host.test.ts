@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { request } from 'node:http';
+import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
@@ -323,6 +324,23 @@ test('nobody fills the memory of the host with uploads', async () => {
   const [first] = [begin(editor), await expect.poll(() => readdirSync(folder)).toBeTruthy()];
   void begin(editor);
   expect(await first).toBe('cut off');
+});
+
+test('a large board takes little of a slow line, which breaks again and again', async () => {
+  const size = 2000;
+  store.edit(
+    owner,
+    Array.from({ length: size }, (_, at) => note(`note-${at}`, at)),
+  );
+  const opening = new WebSocket(`${origin.replace('http', 'ws')}/live`, {
+    headers: { Authorization: `Bearer ${admit('viewer')}` },
+  });
+  let line: Socket | undefined;
+  opening.on('upgrade', ({ socket }) => (line = socket));
+  const text = await new Promise<string>((resolve) => opening.once('message', (data) => resolve(String(data))));
+  expect(JSON.parse(text).scene.items).toHaveLength(size);
+  expect(line!.bytesRead).toBeLessThan(text.length / 5);
+  opening.terminate();
 });
 
 test('whoever connects again and again has the last lines alone, since each is sent the whole board', async () => {

@@ -43,6 +43,8 @@ type Connection = {
 
 /** In bytes. */
 const largestRequest = 4 * 1024 * 1024;
+/** Each connection begins with the whole board, and words wait behind it. In bytes, from where on that is worth while. */
+const perMessageDeflate = { threshold: 16 * 1024, serverNoContextTakeover: true, clientNoContextTakeover: true };
 /** What viewers say of themselves, in bytes. Everybody waits while a message is read. */
 const largestLook = 64 * 1024;
 /** Who has fallen this far behind has to come back and read the board anew: all of it stands in memory. */
@@ -77,8 +79,8 @@ export async function start({ directory, port = usualPort }: { directory: string
   server.keepAliveTimeout = 90_000;
   takeSteadyRequests(server);
   const ownPort = (): number => (server.address() as AddressInfo).port;
-  const live = new WebSocketServer({ noServer: true, maxPayload: largestMessage });
-  const looking = new WebSocketServer({ noServer: true, maxPayload: largestLook });
+  const live = new WebSocketServer({ noServer: true, maxPayload: largestMessage, perMessageDeflate });
+  const looking = new WebSocketServer({ noServer: true, maxPayload: largestLook, perMessageDeflate });
   let config: Config;
   try {
     config = makeConfig(join(directory, 'host.json'));
