@@ -12,8 +12,10 @@ import { callAt, startTestService, type TestMember } from '../../../tests/servic
 import { item } from '../../../tests/small-scene.ts';
 import { soon } from '../../../tests/soon.ts';
 import { findAsset, forgetAssets, registerAsset } from '../../media/core/assets.ts';
+import { boardMediaRoutes } from '../routes.ts';
 import { createBoard, deleteBoard } from '../service/boards.ts';
 import { setRole } from '../service/members.ts';
+import { askBytes } from './ask.ts';
 import { readLiveCopy } from './live-copy.ts';
 
 /** Drives that don't answer: folders, for these tests. */
@@ -197,20 +199,21 @@ test('films and words arrive both ways over a slow line that breaks all the time
 });
 
 test('words arrive within two seconds, also while films are on a slow line', { timeout: 60_000 }, async () => {
-  const { service, data, mara, ilse, open } = await start('words');
+  const { service, data, id, mara, ilse, open } = await start('words');
   const line = await lineTo(service.origin, { up: 62_500, down: 250_000, queue: 3000 });
   const [near, far] = [await open(mara), await open(Object.assign(callAt(line.origin, ilse.token), { ...ilse }))];
-  const addFilm = async (member: LiveMember): Promise<void> => {
-    const path = join(data, `${member.api.id}.mp4`);
-    writeFileSync(path, randomBytes(4e6));
+  const addFilm = async (member: LiveMember, size = 5e6): Promise<string> => {
+    const path = join(data, `${member.api.id}-${size}.mp4`);
+    writeFileSync(path, randomBytes(size));
     const { id: assetId } = await registerAsset(path);
     member.edit(({ items }) => void items.push(item(assetId, { type: 'video', assetId })));
+    return assetId;
   };
   await addFilm(near);
   await near.finish();
   // The other computer has no such file.
   forgetAssets();
-  await addFilm(far);
+  const film = await addFilm(far);
   await wait(3000);
   const times: number[] = [];
   for (let word = 0; word < 6; word++) {
@@ -222,6 +225,15 @@ test('words arrive within two seconds, also while films are on a slow line', { t
   }
   // A busy computer may hold one up.
   expect(times.sort((a, b) => a - b)[3]).toBeLessThan(2000);
+  // Nor does a small one wait for a large one.
+  const short = await addFilm(far, 50_000);
+  const hasArrived = async (medium: string): Promise<boolean> =>
+    askBytes(mara, boardMediaRoutes.medium, { board: id, medium }).then(
+      () => true,
+      () => false,
+    );
+  await soon(async () => expect(await hasArrived(short)).toBe(true));
+  expect(await hasArrived(film)).toBe(false);
   for (const each of [near, far]) each.stop();
   line.close();
   await service.stop();

@@ -13,7 +13,7 @@ import { type Api, statusOf } from './api.ts';
 import { type AskOptions, ask } from './ask.ts';
 import type { LiveJournal, LocalMedium } from './live-journal.ts';
 import { Pace } from './pace.ts';
-import { uploadFile } from './upload-file.ts';
+import { mayPass, uploadFile } from './upload-file.ts';
 
 export type LiveUploadsOptions = {
   api: Api;
@@ -112,28 +112,47 @@ export class LiveUploads {
   }
 
   async #uploadAll(): Promise<void> {
-    const { api, journal, maySend, end, onChange } = this.#options;
+    const { journal, maySend } = this.#options;
     // Whoever comes back to a board finds its films still being sent.
     await journal.upload;
     while (journal.media.length && maySend()) {
       const medium = journal.media.find((each) => !isOn(lostDrives(), pathOf(each)));
       if (!medium) throw heldUp();
-      const path = await fileOf(medium);
-      const onProgress = (loaded: number, total: number): void =>
-        this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
-      if (!(await this.declare(medium))) {
-        const target = { kind: 'canvas', target: medium.id } as const;
-        const sent = uploadFile(api, path, target, onProgress, end, this.#pace);
+      try {
+        const sent = this.#uploadOne(medium, (await mayPass(pathOf(medium))) ? undefined : this.#letPass(medium));
         journal.upload = sent.catch(() => {});
-        try {
-          await sent;
-        } catch (error) {
-          if (isOn(lostDrives(), path)) continue;
-          throw isNotAnswering(error) ? heldUp() : error;
-        }
+        await sent;
+      } catch (error) {
+        if (isOn(lostDrives(), pathOf(medium))) continue;
+        throw isNotAnswering(error) ? heldUp() : error;
       }
-      journal.media = journal.media.filter((each) => each !== medium);
-      await onChange();
     }
+  }
+
+  /** Afterwards it waits no longer. */
+  async #uploadOne(medium: LocalMedium, between?: () => Promise<void>): Promise<void> {
+    const { api, journal, end, onChange } = this.#options;
+    const path = await fileOf(medium);
+    const onProgress = (loaded: number, total: number): void =>
+      this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
+    if (!(await this.declare(medium))) {
+      const target = { kind: 'canvas', target: medium.id } as const;
+      await uploadFile(api, path, target, onProgress, { signal: end, pace: this.#pace, between });
+    }
+    journal.media = journal.media.filter((each) => each !== medium);
+    await onChange();
+  }
+
+  /** Sends small media before the next piece of a film, each once: one that fails has its turn after the film. */
+  #letPass(film: LocalMedium): () => Promise<void> {
+    const { journal, maySend } = this.#options;
+    const tried = new Set([film.id]);
+    return async () => {
+      for (const medium of journal.media) {
+        if (tried.has(medium.id) || !maySend() || isOn(lostDrives(), pathOf(medium))) continue;
+        tried.add(medium.id);
+        if (await mayPass(pathOf(medium))) await this.#uploadOne(medium).catch(() => {});
+      }
+    };
   }
 }

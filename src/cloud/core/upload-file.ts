@@ -16,7 +16,24 @@ export type UploadTarget = { kind: 'scene' | 'canvas' | 'chat' | 'direct' | 'rev
   unknown
 >;
 
+/** In bytes. */
+const small = 4 * 1024 * 1024;
+
+/** Is it so small that it needn't wait for the films that were put on the board before it? */
+export const mayPass = (path: string): Promise<boolean> =>
+  onDrivesOf([path], () => stat(path)).then(
+    ({ size }) => size <= small,
+    () => false,
+  );
+
 const changed = () => new Error('Media changed while uploading. Please publish again.');
+
+export type Sending = {
+  signal?: AbortSignal;
+  pace?: Pace;
+  /** Does what is more urgent, before each piece. */
+  between?: (() => Promise<unknown>) | undefined;
+};
 
 /** Answers what the service says of a finished upload of this kind. `onProgress` hears how many bytes have been sent. */
 export async function uploadFile(
@@ -24,8 +41,7 @@ export async function uploadFile(
   path: string,
   target: UploadTarget,
   onProgress?: (sent: number, size: number) => void,
-  signal?: AbortSignal,
-  pace = new Pace(),
+  { signal, pace = new Pace(), between }: Sending = {},
 ): Promise<Record<string, unknown>> {
   const reach = <T>(work: () => Promise<T>): Promise<T> => onDrivesOf([path], work);
   const status = await reach(() => stat(path));
@@ -45,6 +61,7 @@ export async function uploadFile(
           filled += bytesRead;
         }
         for (let from = 0; from < body.length; ) {
+          await between?.();
           const piece = inPieces ? body.subarray(from, from + pace.piece) : body;
           const sending = { upload, part, from, body: piece };
           const asked = { ...options, onUploadProgress: (done: number) => onProgress?.(sent + done, size) };

@@ -282,9 +282,9 @@ test('words arrive within two seconds, also while films are on a slow line', { t
   ilse.begin(await ilse.client.join({ code, name: 'Ilse' }));
   const add = (person: Person, one: Item): void =>
     person.show(shared({ ...person.now, items: [...person.now.items, one] } as Scene));
-  const film = async (id: string): Promise<void> => {
+  const film = async (id: string, size = 5e6): Promise<void> => {
     const path = join(folder, `${id}.mp4`);
-    writeFileSync(path, randomBytes(4e6));
+    writeFileSync(path, randomBytes(size));
     await registerAsset(path, `${id}.mp4`, id);
   };
   await film('there');
@@ -306,6 +306,10 @@ test('words arrive within two seconds, also while films are on a slow line', { t
   }
   // A busy computer may hold one up.
   expect(times.map(({ took }) => took).sort((a, b) => a - b)[3]).toBeLessThan(2000);
+  // Nor does a small one wait for a large one.
+  await film('short', 50_000);
+  await ilse.client.bring('short');
+  expect(ilse.client.unsent()).toEqual(['back.mp4']);
   ilse.client.leave();
   expect(await sending).toBe('left');
   line.close();

@@ -6,7 +6,7 @@ import { extname, join } from 'node:path';
 import { statusOf } from '../../cloud/core/api.ts';
 import { LiveMedia } from '../../cloud/core/live-media.ts';
 import { Pace } from '../../cloud/core/pace.ts';
-import { untilHeard } from '../../cloud/core/upload-file.ts';
+import { mayPass, untilHeard } from '../../cloud/core/upload-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
@@ -47,7 +47,11 @@ export class HostedMedia {
   readonly #held = new Set<string>();
   readonly #leaving = new Set<string>();
   #arriving: LiveMedia | undefined;
-  /** One after the other. */
+  /** One after the other; pictures pass films. */
+  readonly #pictures = lanesOf(1);
+  readonly #films = lanesOf(1);
+  #passing: Promise<unknown> = Promise.resolve();
+  /** The host takes one request of a member at a time. */
   readonly #inTurn = lanesOf(1);
   readonly #pace = new Pace();
 
@@ -99,7 +103,13 @@ export class HostedMedia {
     if (this.#held.has(id)) return;
     this.#leaving.add(id);
     try {
-      await this.#inTurn(async () => (this.#held.has(id) ? undefined : this.#send(id)));
+      const isPicture = await mayPass(findAsset(id)?.path ?? '');
+      const between = isPicture ? async () => {} : () => this.#letPass();
+      const sent = (isPicture ? this.#pictures : this.#films)(async () => {
+        if (!this.#held.has(id)) await this.#send(id, between);
+      });
+      if (isPicture) this.#passing = sent.catch(() => {});
+      await sent;
     } finally {
       this.#leaving.delete(id);
     }
@@ -108,7 +118,11 @@ export class HostedMedia {
   /** The names of those that are on their way to the host. */
   leaving = (): string[] => [...this.#leaving].map((id) => findAsset(id)?.name ?? '');
 
-  async #send(id: string): Promise<void> {
+  async #letPass(): Promise<void> {
+    for (let last: unknown; last !== this.#passing; ) await (last = this.#passing);
+  }
+
+  async #send(id: string, between: () => Promise<void>): Promise<void> {
     const asset = await intactAsset(id);
     if (!asset) throw new Error('Missing local reference.');
     const { path, name, type } = asset;
@@ -124,9 +138,13 @@ export class HostedMedia {
       'X-Asset-Size': String(bytes.length),
     };
     const put = <Answer>(route: string, body: Uint8Array): Promise<Answer> =>
-      untilHeard(() => askHost<Answer>(server, route, { method: 'PUT', token, headers, body, signal }), signal);
+      untilHeard(
+        () => this.#inTurn(() => askHost<Answer>(server, route, { method: 'PUT', token, headers, body, signal })),
+        signal,
+      );
     try {
       for (let sent = 0; sent < bytes.length; ) {
+        await between();
         const part = bytes.subarray(sent, sent + Math.min(this.#pace.piece, mediumPart));
         const begun = performance.now();
         sent = (await put<{ received: number }>(`/assets/${id}/${sent}`, part)).received;

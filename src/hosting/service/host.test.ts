@@ -411,6 +411,19 @@ test('media are stored once and whole, whatever was cut off before', async () =>
   expect(store.cleanup(owner, [])).toBe(0);
 });
 
+test('a picture may pass a film that has come in part', () => {
+  const send = (id: string, from: number, bytes: string, size: number): number =>
+    store.addPart(owner, { id, name: id, type: 'image', extension: '.png' }, { from, size }, Buffer.from(bytes));
+  expect(send('film', 0, 'oak ', 12)).toBe(4);
+  expect(send('one', 0, '1', 1)).toBe(1);
+  expect(send('two', 0, '2', 1)).toBe(1);
+  expect(send('film', 4, 'and ash.', 12)).toBe(12);
+  expect(readFileSync(store.asset(owner, 'film').file, 'utf8')).toBe('oak and ash.');
+  // Whoever begins more than two has to begin the first anew.
+  for (const id of ['a', 'b', 'c']) send(id, 0, '1', 2);
+  expect(send('a', 1, '2', 2)).toBe(0);
+});
+
 test('nobody finds an invitation by trying', async () => {
   const body = { invite: 'guess', name: 'Odile' };
   const errors = [];

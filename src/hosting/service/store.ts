@@ -91,8 +91,8 @@ export class Store {
   readonly #longestLog: number;
   /** What edits have added to the logs since one was last cut. */
   #logged = 0;
-  /** By member, the medium of which parts have come. */
-  readonly #arriving = new Map<string, string>();
+  /** By member, the media of which parts have come, the last one first. */
+  readonly #arriving = new Map<string, readonly string[]>();
   readonly #held = new Recent<Held>(mostInMemory, ({ written, since }) => written + since);
 
   constructor(directory: string, now: () => number = Date.now, log = longestLog) {
@@ -217,7 +217,7 @@ export class Store {
 
   /**
    * A part of one: `from` is its place, `size` that of the whole. Answers how much has arrived, which is where the sender
-   * goes on. A member sends one at a time.
+   * goes on. A member has two under way at most: a film, and a picture that passes it.
    */
   addPart(
     member: Member,
@@ -226,9 +226,12 @@ export class Store {
     bytes: Uint8Array,
   ): number {
     requireEditor(member.role);
-    const file = join(this.#blobs, `${member.id}.part`);
-    if (this.#arriving.get(member.id) !== info['id']) rmSync(file, { force: true });
-    this.#arriving.set(member.id, String(info['id']));
+    const id = String(info['id']);
+    const others = (this.#arriving.get(member.id) ?? []).filter((each) => each !== id);
+    const fileOf = (medium: string): string => join(this.#blobs, `${member.id}.${hash(medium)}.part`);
+    for (const medium of others.splice(1)) rmSync(fileOf(medium), { force: true });
+    this.#arriving.set(member.id, [id, ...others]);
+    const file = fileOf(id);
     const received = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
     if (from !== received) return received;
     appendFileSync(file, bytes);
@@ -237,6 +240,7 @@ export class Store {
       this.addAsset(member, info, readFileSync(file));
     } finally {
       rmSync(file, { force: true });
+      this.#arriving.set(member.id, others);
     }
     return size;
   }
