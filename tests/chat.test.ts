@@ -5,12 +5,12 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { chatRoutes } from '../src/chat/routes.ts';
+import { chatRoutes, conversationRoutes } from '../src/chat/routes.ts';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { type App, startApp } from './app.ts';
-import { lineTo } from './line.ts';
+import { type Line, lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 import { startSharedSites } from './shared-sites.ts';
 
@@ -28,9 +28,9 @@ afterEach(async () => {
 });
 afterAll(() => service.stop());
 
-async function teamBoard(): Promise<string> {
+async function teamBoard(name = 'Salt & Clay'): Promise<string> {
   const [owner, other] = people;
-  const body = { name: 'Salt & Clay', visibility: 'private' } as const;
+  const body = { name, visibility: 'private' } as const;
   const { id } = (await ask(owner!, boardRoutes.createBoard, { body })).board;
   setRole(service.service, { id, owner: owner!.id } as never, other!.id, 'editor');
   return id;
@@ -115,6 +115,83 @@ test('a sentence belongs to the board that was chosen before it, also while that
   await chat.keyboard.press('Enter');
   await expect.poll(() => sent(other)).toEqual(['Thinner rim?']);
   expect([await sent(kiln), await sent(glaze)]).toEqual([[], ['Thinner rim?']]);
+});
+
+test('on a slow line that breaks and falls silent, each word is where its writer saw it', async () => {
+  const boards = new Map([
+    ['Kiln', await teamBoard('Kiln')],
+    ['Glaze', await teamBoard('Glaze')],
+  ]);
+  const [noor, ilse] = people as [TestMember, TestMember];
+  const { conversation } = await ask(noor, conversationRoutes.create, { body: { users: [ilse.id], name: '' } });
+
+  /** Each writer goes from place to place in mid-sentence. Answers what he has sent, by place. */
+  const talk = async ({ page }: App, line: Line, name: string): Promise<Map<string, string[]>> => {
+    const input = page.locator('.bc-rich-input');
+    const title = page.locator('.bc-title strong');
+    const isBoard = async () => boards.has((await title.textContent()) ?? '');
+    /** By place, as its title names it: the words that stand there, and the messages that were made of them. */
+    const [begun, sent] = [new Map<string, string[]>(), new Map<string, string[]>()];
+    const write = async (place: string, word: string): Promise<void> => {
+      await page.keyboard.type(`${word} `);
+      begun.set(place, [...(begun.get(place) ?? []), word]);
+    };
+    let count = 0;
+    for (const place of ['Glaze', 'person', 'Kiln', 'person', 'Glaze', 'Kiln']) {
+      const id = boards.get(place);
+      await page
+        .locator('#board-chat')
+        .getByRole('tab', { name: id ? 'Board' : 'DMs' })
+        .click();
+      await expect.poll(isBoard).toBe(!!id);
+      const before = await title.textContent();
+      const isOpen = id && page.evaluate((next) => board.openLinkedBoard(next), id);
+      if (id && before !== place) await expect.poll(() => title.textContent()).not.toBe(before);
+      await input.click();
+      await write(place, `${name}-${++count}`);
+      await isOpen;
+      await write(place, `${name}-${++count}`);
+      await expect.poll(() => title.textContent()).toBe(id ? place : name === 'Noor' ? 'Ilse' : 'Noor');
+      const words = async () => (await input.innerText()).split(/\s+/).filter(Boolean);
+      await expect.poll(words).toEqual(begun.get(place));
+      // Two sentences are left half-way, and go on later.
+      if (count === 4 || count === 6) continue;
+      if (count === 12) line.lose();
+      await page.keyboard.press('Enter');
+      expect(await words()).toEqual([]);
+      sent.set(place, [...(sent.get(place) ?? []), begun.get(place)!.join(' ')]);
+      begun.delete(place);
+    }
+    return sent;
+  };
+  const talks = await Promise.all(
+    people.map(async (member, who) => {
+      const line = await lineTo(service.origin, { up: 100_000, down: 500_000, breaksAfter: 400_000 });
+      onTestFinished(line.close);
+      const app = await open(line.member(member), boards.get('Kiln')!);
+      await app.page.getByTitle('Pin chat').click();
+      return { page: app.page, sent: await talk(app, line, ['Noor', 'Ilse'][who]!) };
+    }),
+  );
+
+  const places = [...boards, ['person', conversation.id]] as const;
+  const kept = async ([place, id]: readonly [string, string], { id: writer }: TestMember) => {
+    const kind = place === 'person' ? 'conversations' : 'boards';
+    const { messages } = await ask(noor, chatRoutes.messages, { kind, place: id, query: {} });
+    return messages.filter(({ userId }) => userId === writer).map(({ text }) => text.trim());
+  };
+  for (const place of places)
+    for (const [who, member] of people.entries())
+      await expect.poll(() => kept(place, member), { timeout: 60_000 }).toEqual(talks[who]!.sent.get(place[0]) ?? []);
+
+  // It is unread until it is seen, and no longer.
+  const { page } = talks[0]!;
+  const button = () => page.locator('#board-chat-open').getAttribute('aria-label');
+  const body = { id: 'last', text: 'Did you see it?' };
+  await ask(ilse, chatRoutes.send, { kind: 'conversations', place: conversation.id, body });
+  await expect.poll(button).toContain('unread');
+  await page.getByRole('tab', { name: 'DMs' }).click();
+  await expect.poll(button).toBe('Messages');
 });
 
 test('what could not be sent is there again after the application was closed', async () => {

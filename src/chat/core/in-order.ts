@@ -22,7 +22,8 @@ export function inOrder(): <T>(place: string, send: () => Promise<T>) => Promise
 
 /** In milliseconds, until another connection is tried as well. */
 const pause = 4000;
-const mostTries = 4;
+/** Whoever has just opened a board has that many connections, each of which is tried before there is a new one. */
+const mostTries = 10;
 
 /**
  * For calls that count once, however often they are made. After a change of network, several connections may seem open that
