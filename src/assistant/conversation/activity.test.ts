@@ -29,5 +29,10 @@ test.each([
   ['an error marks what it ended', 'user r1, tool r1, error r1', '0 r1(1)! 2'],
 ])('%s', (_, lines, expected) => expect(laidOut(conversation(...lines.split(', ')))).toBe(expected));
 
+test('what the user has stopped in the middle of a step is told once', () => {
+  const [request, step, error] = conversation('user r1', 'tool r1 failed', 'error r1');
+  expect(laidOut([request!, { ...step!, errorCode: 'STOPPED' }, error!])).toBe('0 r1(1)! 2');
+});
+
 test('the last request shows that it is being worked on, before there is any step', () =>
   expect(laidOut(conversation('user r1', 'assistant r1', 'user r2'), true)).toBe('0 1 2 r2()…'));

@@ -19,7 +19,7 @@ export function activityEntries(messages: readonly Message[], working = false): 
     entries.push(current);
   };
   for (const message of messages) {
-    const { id, role, requestId, status } = message;
+    const { id, role, requestId, status, errorCode } = message;
     if (role !== 'tool') {
       entries.push({ kind: 'message', key: id, message });
       if (role === 'user') begin(requestId || id);
@@ -32,6 +32,8 @@ export function activityEntries(messages: readonly Message[], working = false): 
     own.steps.push(message);
     if (status !== 'failed' && status !== 'interrupted') continue;
     own.failed = true;
+    // The request itself says so.
+    if (errorCode === 'STOPPED') continue;
     entries.push({ kind: 'tool-error', key: `error-${id}`, message });
   }
   if (working && current) current.working = true;

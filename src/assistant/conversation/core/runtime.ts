@@ -5,6 +5,7 @@ import { spoken } from '../../../core/file-failure.ts';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
 import { pictureForModel } from '../../core/model-pictures.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
+import { Refusal } from '../../refusal.ts';
 import type { UserAnswer } from '../approvals.ts';
 import { type Attachment, jobOf, type Preferences, type StoredConversation } from '../conversation.ts';
 import { errorCopy, type Failure } from '../copy.ts';
@@ -109,7 +110,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     const message = spoken(error, 'go on');
     const { aborted } = run.controller.signal;
     const pending = !!run.session.pending;
-    const failure = { message, status, code, kind: aborted ? 'stopped' : kind, pending } as Failure;
+    const failure = { message, status, ...(aborted ? { kind: 'stopped' } : { code, kind }), pending } as Failure;
     const request = requestOf(run);
     if (request) request.outcome = aborted ? 'stopped' : 'failed';
     showing.write(run, { role: 'error', text: message, presentation: errorCopy(failure) });
@@ -246,7 +247,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     },
     async stop(owner, body) {
       const { id } = await conversation(owner, body);
-      active.get(id)?.controller.abort(new Error('Stopped.'));
+      active.get(id)?.controller.abort(new Refusal('Stopped.', 'STOPPED'));
       return done;
     },
     draft: (owner, body) => change(owner, body, (session) => (session.draft = String(body['text'] ?? ''))),
