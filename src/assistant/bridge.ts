@@ -31,7 +31,7 @@ export type AssistantActions = AccountActions & {
   'dropbox-upload'(asked: { ids: readonly string[]; folder: string }): Uploaded;
 };
 
-export type ImportAsk = { ids: readonly string[] } & ImportOptions;
+export type ImportAsk = { ids: readonly string[] } & Omit<ImportOptions, 'signal'>;
 
 /** The conversation has moved into a window of its own, or back to the board. */
 export type SurfaceNews = { surface: 'popout' | 'dock' };

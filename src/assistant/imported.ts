@@ -32,6 +32,8 @@ export type ImportOptions = {
   excluded?: unknown;
   reviewSources?: unknown;
   policy?: AcquisitionPolicy | null;
+  /** Once it is stopped, nothing comes of it. */
+  signal?: AbortSignal;
 };
 
 /** Shown while something is loaded or sent. */

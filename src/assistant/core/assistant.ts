@@ -12,6 +12,7 @@ import { demand } from '../../model/reading.ts';
 import { type AssistantActions, assistantMembers, type SurfaceNews, type WorkNews } from '../bridge.ts';
 import type { WorkbenchHost } from '../conversation/core/host.ts';
 import type { AssistantProgress, ImportService } from '../imported.ts';
+import { Refusal } from '../refusal.ts';
 import { assistantRoutes } from '../routes.ts';
 import { nativeRequests } from './native.ts';
 import type { AssistantCore, AssistantParts } from './parts.ts';
@@ -34,6 +35,7 @@ export function assistantService(parts: AssistantParts): AssistantService {
   let opened: WorkbenchHost | undefined;
   /** Files on their way to the board or away from it. */
   let transfers = 0;
+  let stopping = new AbortController();
 
   const tell = (news: AssistantProgress | SurfaceNews | WorkNews) =>
     getWindow().tell(assistantMembers.onAssistantProgress.channel, news);
@@ -71,6 +73,7 @@ export function assistantService(parts: AssistantParts): AssistantService {
     getOwner: () => ownerOf(session),
     isConversing: () => opened?.isBusy() === true,
     isTransferring: () => transfers > 0,
+    stopTransfer: () => stopping.abort(new Refusal('Stopped.', 'STOPPED')),
   };
   const earlier = parts.earlier(core);
 
@@ -79,11 +82,12 @@ export function assistantService(parts: AssistantParts): AssistantService {
   const refuseIf = (holds: boolean): void => demand(!holds, 'Wait for the current Assistant operation.');
 
   /** One at a time: whoever comes second is refused, and doesn't wait. */
-  async function transfer<Result>(work: () => Promise<Result>): Promise<Result> {
+  async function transfer<Result>(work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
     refuseIf(transfers > 0);
     transfers++;
+    stopping = new AbortController();
     try {
-      return await work();
+      return await work(stopping.signal);
     } finally {
       transfers--;
     }
@@ -124,11 +128,13 @@ export function assistantService(parts: AssistantParts): AssistantService {
     'workbench-context': () => opened?.contextChanged(),
     'workbench-compose': async ({ prompt, email }) => (await open()).compose(prompt, email),
     'import-media': ({ ids, policy, ...options }) =>
-      transfer(async () => (await getImports()).import(ids, { ...options, policy: readAcquisitionPolicy(policy) })),
+      transfer(async (signal) =>
+        (await getImports()).import(ids, { ...options, policy: readAcquisitionPolicy(policy), signal }),
+      ),
     'dropbox-upload': (asked) =>
-      transfer(async () => {
+      transfer(async (signal) => {
         const { upload } = await import('./sources/upload.ts');
-        return upload({ ...asked, api, progress, getAsset: intactAsset });
+        return upload({ ...asked, api, progress, signal, getAsset: intactAsset });
       }),
   };
 

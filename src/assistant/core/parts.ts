@@ -39,6 +39,8 @@ export type AssistantCore = {
   isConversing(): boolean;
   /** Files are on their way to the board or away from it. */
   isTransferring(): boolean;
+  /** What has come or gone stays; nothing more follows. */
+  stopTransfer(): void;
 };
 
 export type EarlierPanel = {

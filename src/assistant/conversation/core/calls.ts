@@ -73,7 +73,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       return end('completed', asResult(await keepGuard(run, id, value)));
     } catch (error) {
       const { status, code, message: reason, isUnknown } = fields(error);
-      Object.assign(message, { errorStatus: status, errorCode: code });
+      Object.assign(message, { errorStatus: status, errorCode: run.controller.signal.aborted ? 'STOPPED' : code });
       if (isChange || code === 'NARROW_SCOPE')
         run.nativeFailure = { message: String(reason), callId: id, ...(isText(code) && { code }) };
       // A change that didn't answer in time may have been made all the same.

@@ -71,7 +71,7 @@ export function workbenchHost(given: Given): WorkbenchHost {
 
 async function begin(given: Given, surface: Surface): Promise<Workbench> {
   const { host, app, profile, session, events, getWindow, native, keys, accounts, getOwner, read } = given;
-  const { imports, legacyBusy } = given;
+  const { imports, legacyBusy, stopTransfer } = given;
   const { api } = session;
   const folder = join(profile, 'assistant-workbench');
   await mkdir(folder, { recursive: true });
@@ -82,7 +82,7 @@ async function begin(given: Given, surface: Surface): Promise<Workbench> {
     return answer.value;
   };
   const videoStore = createFilms({ folder: join(folder, 'video-references'), secrets: host.secrets, read });
-  const tools = createTools({ native, api, imports, getOwner, screenshot, videoStore, legacyBusy });
+  const tools = createTools({ native, api, imports, getOwner, screenshot, videoStore, legacyBusy, stopTransfer });
 
   const script = join(folder, 'mcp.mjs');
   await copyFile(join(app, 'core/mcp.js'), script);

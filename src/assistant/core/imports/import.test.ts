@@ -59,6 +59,16 @@ const bring = async (names: string[], options = {}) => {
   return { ...answer, files: answer.files.map(({ asset }) => asset.name) };
 };
 
+test('stopped, it ends at once and fetches nothing more', async () => {
+  web = { [at('a.png')]: 'a', [at('b.png')]: 'b' };
+  const stop = new AbortController();
+  const bringing = bring(['a.png', 'b.png'], { signal: stop.signal });
+  stop.abort(new Error('Stopped.'));
+  await expect(bringing).rejects.toThrow('Stopped.');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(downloads).not.toContain(at('b.png'));
+});
+
 test('an id leads to one source, for an hour, and for one account', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const [id, same, other] = idsOf('a.png', 'a.png#top', 'b.png');

@@ -125,7 +125,7 @@ export function importService(setting: ImportSetting): ImportService {
       return { ...message, documents, documentWarnings, links: [...all.values()] };
     },
 
-    async import(ids, { excluded = [], reviewSources = [], policy = null } = {}) {
+    async import(ids, { excluded = [], reviewSources = [], policy = null, signal } = {}) {
       demand(areIds(excluded), 'Invalid excluded project sources.');
       demand(isList(reviewSources, mostSources) && reviewSources.every(isObject), 'Invalid file review requests.');
       demand(areIds(ids) && ids.length > 0, 'Choose up to 200 project files per import.');
@@ -137,11 +137,18 @@ export function importService(setting: ImportSetting): ImportService {
       });
       await mkdir(dir, { recursive: true });
       const doubts = new Map(reviewSources.map(({ importId, reason }) => [importId, String(reason ?? '')]));
-      const run = importRun({ ...setting, tickets, download, inspect, owner, policy, excluded, doubts });
-      return run(sources);
+      const run = importRun({ ...setting, tickets, download, inspect, owner, policy, excluded, doubts, signal });
+      // A file that is on its way comes to its end, for the next time.
+      return Promise.race([run(sources), ...(signal ? [stopped(signal)] : [])]);
     },
   };
 }
+
+const stopped = (signal: AbortSignal): Promise<never> =>
+  new Promise((_, reject) => {
+    if (signal.aborted) reject(signal.reason);
+    signal.addEventListener('abort', () => reject(signal.reason));
+  });
 
 type DropboxEntry = Fields & { kind: string; id: string; name: string; path: string; size?: number };
 

@@ -36,6 +36,7 @@ type Asked = RunSetting & {
   excluded: readonly string[];
   /** By id, why the user should say whether it belongs here. */
   doubts: ReadonlyMap<unknown, string>;
+  signal?: AbortSignal | undefined;
 };
 
 type Place = { readonly depth: number; readonly relativePath: readonly string[] };
@@ -49,7 +50,7 @@ const deepest = 8;
 const mostReviews = 2;
 
 export function importRun(asked: Asked) {
-  const { dir, registerAsset, reviewFiles, progress, tickets, owner, policy, excluded, doubts } = asked;
+  const { dir, registerAsset, reviewFiles, progress, tickets, owner, policy, excluded, doubts, signal } = asked;
   const answer: ImportResult = { files: [], failures: [], duplicates: [], skipped: [], references: [] };
   const { files, failures, duplicates, skipped, references } = answer;
   /** In the order in which they are worked on; it grows meanwhile. */
@@ -183,6 +184,7 @@ export function importRun(asked: Asked) {
     let reviews = 0;
     for (let at = 0; at < entries.length; ) {
       await bring(entries[at++]!);
+      signal?.throwIfAborted();
       if (at < entries.length || !waiting.length) continue;
       if (reviews++ < mostReviews) await review();
       else

@@ -60,6 +60,7 @@ export async function upload({
   ids,
   folder,
   progress,
+  signal,
 }: {
   api: Api;
   getAsset(id: unknown): Promise<Pick<AssetRecord, 'path' | 'name'> | undefined>;
@@ -67,6 +68,7 @@ export async function upload({
   /** Of Dropbox; "" is its root. */
   folder: unknown;
   progress(event: AssistantProgress): void;
+  signal?: AbortSignal;
 }): Promise<Uploaded> {
   demand(
     isList(ids, 200) && ids.length > 0 && ids.every((id) => isText(id)) && isFolder(folder),
@@ -82,9 +84,14 @@ export async function upload({
     }),
   );
   const answer: Uploaded = { results: [], failures: [] };
+  const told = (event: AssistantProgress): void => {
+    signal?.throwIfAborted();
+    progress(event);
+  };
   for (const { path, name } of assets)
     try {
-      answer.results.push(await send(api, path, name, folder.replace(/\/$/, ''), progress));
+      signal?.throwIfAborted();
+      answer.results.push(await send(api, path, name, folder.replace(/\/$/, ''), told));
     } catch (error) {
       answer.failures.push({ name, error: spoken(error, 'read this file') });
     }

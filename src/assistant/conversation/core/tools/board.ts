@@ -84,10 +84,12 @@ const mostTries = 600;
 /** Has the board carry the plan out. Answers its receipt. */
 export async function carryOut({ run, at }: ToolCall, plan: Plan, callId = run.callId!) {
   const { boardKey } = await whenFree({ run, at });
-  const answer = await at.native(run.id, boardKey, 'execute', {
-    ...{ callId, plan },
-    known: knownOf(run, plan),
-  });
+  const { signal } = run.controller;
+  if (plan.actions.some(isTransfer)) signal.addEventListener('abort', at.stopTransfer);
+  const sent = { callId, plan, known: knownOf(run, plan) };
+  const answer = await at
+    .native(run.id, boardKey, 'execute', sent)
+    .finally(() => signal.removeEventListener('abort', at.stopTransfer));
   if (answer.ok) return answer.value;
   const { error, status, code } = answer;
   throw Object.assign(new Error(error), { status, code });

@@ -19,6 +19,7 @@ export type ToolServices = {
   api: Api;
   screenshot(): Promise<ToolResult>;
   videoStore?: VideoStore | undefined;
+  stopTransfer(): void;
   inspect(run: ActiveRun, look?: Look): Promise<Inspected>;
   imports: ImportService;
   /** Keeps what has an import id among the sources of the conversation. */

@@ -69,6 +69,7 @@ export function createTools(services: {
   screenshot(): Promise<ToolResult>;
   /** Does the application carry something out for the assistant that this conversation knows nothing of? */
   legacyBusy(): boolean;
+  stopTransfer(): void;
   videoStore?: VideoStore;
 }): Tools {
   const { native, getOwner, legacyBusy } = services;
