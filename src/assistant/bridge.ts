@@ -23,6 +23,8 @@ export type AssistantActions = AccountActions & {
   'workbench-open'(): { url: string; detached: boolean; work: Work };
   /** Another board is open, or its tables have changed: the conversation's own window has to hear of it, too. */
   'workbench-context'(): void;
+  /** Says in the conversation what its request waits for. */
+  'workbench-waits'(news: { stage: string }): void;
   /** Asks in the conversation's own window what a widget wants, and the user has agreed to. */
   'workbench-compose'(request: { prompt: string; email: boolean }): void;
   /** Downloads what these ids stand for. The board may take the files; until it is saved, they wait in the profile. */

@@ -125,6 +125,7 @@ export function assistantService(parts: AssistantParts): AssistantService {
       const { url, runtime } = await workbench.start();
       return { url, detached: await workbench.focusSurface(), work: runtime.work() };
     },
+    'workbench-waits': (news) => opened?.progress(news),
     'workbench-context': () => opened?.contextChanged(),
     'workbench-compose': async ({ prompt, email }) => (await open()).compose(prompt, email),
     'import-media': ({ ids, policy, ...options }) =>

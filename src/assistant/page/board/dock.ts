@@ -15,7 +15,7 @@ import { palette } from '../../conversation/appearance.ts';
 import type { AssistantProgress } from '../../imported.ts';
 import { type BarState, barOf, type DockBar, type Source } from './dock-bar.ts';
 import { keepClear } from './dock-place.ts';
-import { heldUp, isHeldUp } from './hands.ts';
+import { heldUp, waitsFor } from './hands.ts';
 
 /** There is one for the page's life, or none as long as nobody may use it. */
 let panel: HTMLElement | undefined;
@@ -279,7 +279,7 @@ const drawBar = (): void => {
   takeColors(panel, fields(state.theme));
   // The page itself knows a moment earlier.
   const busy = isDetached ? work.busy : state.busy;
-  const waits = work.waits ? 'Needs your input' : isHeldUp ? 'Waits for your edit' : '';
+  const waits = work.waits ? 'Needs your input' : waitsFor;
   panel.classList.toggle('is-working', busy && !waits);
   panel.classList.toggle('is-waiting', !!waits);
   panel.classList.toggle('is-detached', isDetached);

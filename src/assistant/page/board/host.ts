@@ -20,12 +20,12 @@ import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
 import type { Created, Executed, Known, NativeAnswer, NativeRequest } from '../../native.ts';
-import { actionRow } from '../../plan/actions.ts';
+import { actionRow, isTransfer } from '../../plan/actions.ts';
 import type { PlanIdentity } from '../../plan/identity.ts';
 import type { Plan } from '../../plan/plan.ts';
 import { carryOut } from './carry-out.ts';
 import { boardKey, changeCount, countChanges, lookAtBoard, readObjects } from './context.ts';
-import { handsOff } from './hands.ts';
+import { asking, handsOff } from './hands.ts';
 import { forgetLooks, learnAll, remember } from './knowledge.ts';
 
 /** A request of the user: the board as it last saw it, what came of its calls, and since when it is worked on. */
@@ -137,7 +137,9 @@ async function execute(record: RunRecord, callId: string, plan: Plan, known?: Kn
   const tables = (await assistantTables())?.signature();
   const before = { board: standing(), frames: groupFrames(), step: past.at(-1), tables, revision };
   const earlier = guard?.run === record && guard.step === before.step && isSame(guard.tables, tables) && guard;
-  const result = await carryOut(plan, record.identity, known, record.since);
+  const work = carryOut(plan, record.identity, known, record.since);
+  // Files take their time, in which the user opens dialogs of his own.
+  const result = await (plan.actions.some(isTransfer) ? work : asking(work));
   const [after, step, changed] = [standing(), past.at(-1), changesSince(before.board, before.frames)];
   if (boardKey() !== key && formerKey().formerKey !== key)
     throw new Error('The board changed during execution. Earlier completed actions are preserved.');
