@@ -179,10 +179,23 @@ function mountChecklist(item: Item, element: HTMLElement, use: ChecklistUse): Fa
         if (!change((list) => removeRow(list, place), 'now')) return;
         event.preventDefault();
         focusRow(Math.max(0, place - 1));
+      } else if (leads(event)) {
+        const next = place + leads(event);
+        if (!item.checklist!.items[next]) return;
+        event.preventDefault();
+        focusRow(next, field.selectionStart);
       } else if (event.key === 'Escape') {
         field.blur();
         void run(async () => (await bar()).closeChecklistFormat())();
       }
+    };
+    /** Which way an arrow key leaves the row, as in any text: -1, 1, or 0 as long as it moves within. */
+    const leads = ({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): -1 | 0 | 1 => {
+      const { selectionStart, selectionEnd, value, clientHeight } = field;
+      const isLine = clientHeight < 2 * fontSize(item);
+      if (shiftKey || ctrlKey || metaKey || altKey) return 0;
+      if (key === 'ArrowUp' && (isLine || !selectionEnd)) return -1;
+      return key === 'ArrowDown' && (isLine || selectionStart === value.length) ? 1 : 0;
     };
     return row;
   }

@@ -204,6 +204,25 @@ describe('a checklist', () => {
       [...document.querySelectorAll('.checklist-row')].indexOf(document.activeElement!.parentElement!),
     );
 
+  test('is walked through with the arrow keys, line by line where a row has several', async () => {
+    const long = 'a long row that needs several lines';
+    await board.show({ items: [list('milk', long, 'eggs')] });
+    await page.click('.checklist-row:nth-child(3) textarea');
+    await keys.press('Home');
+    await keys.press('ArrowUp');
+    await keys.type('^');
+    await keys.press('End');
+    await keys.press('ArrowDown');
+    expect(await focused()).toBe(1);
+    await keys.press('Control+End');
+    await keys.press('ArrowDown');
+    await keys.type('!');
+    for (const key of ['ArrowDown', 'Home', 'ArrowUp', 'Control+Home', 'ArrowUp']) await keys.press(key);
+    await keys.type('>');
+    await keys.press('Escape');
+    expect(await rows()).toEqual(['>milk', `^${long}`, 'eggs!']);
+  });
+
   test('begins with an empty row that is ready for typing', async () => {
     await board.show({});
     await page.evaluate(() => newNotes.createChecklist({ x: 300, y: 200, w: 200, h: 200 }));
