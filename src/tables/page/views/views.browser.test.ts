@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { tableOf } from '../../../../tests/example-table.ts';
 import { openTables } from '../../../../tests/tables.ts';
 
@@ -19,7 +19,10 @@ const layout = (name: string) => page.getByRole('tab', { name }).click();
 async function drag(from: string, to: string, cancel = false): Promise<void> {
   await page.locator(from).hover();
   await page.mouse.down();
-  const { x, y, width, height } = (await page.locator(to).boundingBox())!;
+  const target = page.locator(to);
+  // A view that is drawn again has its days anew.
+  const place = await vi.waitUntil(() => target.boundingBox());
+  const { x, y, width, height } = place;
   await page.mouse.move(x + width / 2, y + height / 2, { steps: 4 });
   if (cancel) await page.keyboard.press('Escape');
   await page.mouse.up();
