@@ -16,6 +16,9 @@ const longestSilence = 10_000;
 const leastBusy = 100;
 /** In bytes. */
 const mostMemory = 2 ** 30;
+/** What any page takes, and how much more than that all widgets may take together. */
+const usual = 2 ** 28;
+const mostTogether = 2 ** 31;
 
 export function watchWidgets(
   devtools: Devtools,
@@ -52,14 +55,25 @@ export function watchWidgets(
 
   async function weigh(running: readonly WidgetFrame[]): Promise<void> {
     const { processInfo } = await devtools.send('SystemInfo.getProcessInfo');
-    const sizes = await sizesOf(processInfo.flatMap(({ id, type }) => (type === 'renderer' ? id : [])));
-    const large = [...sizes].flatMap(([id, size]) => (size > mostMemory && !others.has(id) ? id : []));
-    for (const widget of large.length ? running : []) {
-      const id = await processOf(widget);
-      if (id && large.includes(id)) stop(widget, id, 'full');
+    const renderers = processInfo.flatMap(({ id, type }) => (type === 'renderer' && !others.has(id) ? id : []));
+    const sizes = [...(await sizesOf(renderers))].sort(([, one], [, other]) => other - one);
+    const least = beyondUsual(sizes) > mostTogether ? usual : mostMemory;
+    const large = sizes.filter(([, size]) => size > least);
+    const shown = new Map<number | undefined, WidgetFrame>();
+    for (const widget of large.length ? running : []) shown.set(await processOf(widget), widget);
+    let together = beyondUsual(large.filter(([id]) => shown.has(id)));
+    for (const [id, size] of large) {
+      const widget = shown.get(id);
+      if (!widget) others.add(id);
+      else if (size > mostMemory || together > mostTogether) {
+        together -= size - usual;
+        stop(widget, id, 'full');
+      }
     }
-    for (const id of large) others.add(id);
   }
+
+  const beyondUsual = (sizes: readonly (readonly [id: number, size: number])[]): number =>
+    sizes.reduce((sum, [, size]) => sum + Math.max(0, size - usual), 0);
 
   let isWeighing = false;
   setInterval(() => {
