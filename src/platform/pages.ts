@@ -254,9 +254,13 @@ export class Pages {
     return !!this.#board?.isOnTop();
   }
 
-  async #stack(): Promise<void> {
-    for (const window of this.windows.values())
-      await this.#options.surfaces.setOnTop(await window.surface, window.isOnTop() || this.#isBoardOnTop());
+  /** This window lies on top or not, as it wants to; if it is the board, all others go with it. */
+  async #stack(asked: BrowserWindow): Promise<void> {
+    const put = async (window: BrowserWindow): Promise<void> =>
+      this.#options.surfaces.setOnTop(await window.surface, window.isOnTop() || this.#isBoardOnTop());
+    await put(asked);
+    if (asked === this.#board)
+      for (const window of this.windows.values()) if (window !== asked) void put(window).catch(() => {});
   }
 
   /** Over its parent, or else over the board. */
@@ -301,7 +305,7 @@ export class Pages {
     const ids = { target, session: sessionId, window: 0, ...(context && { context }) };
     const window: BrowserWindow = new BrowserWindow({
       ...{ devtools, surfaces, surface, ids, options, link, token },
-      stack: () => this.#stack(),
+      stack: () => this.#stack(window),
     });
     this.windows.set(sessionId, window);
     const [{ windowId }] = await Promise.all([

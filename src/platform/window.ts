@@ -25,7 +25,7 @@ export type WindowParts = {
   link: PageLink;
   /** Lets the page's bridge in. */
   token: string;
-  /** Puts each window on top or not, as it wants to be. */
+  /** Puts it on top or not, as it wants to be. */
   stack(): Promise<void>;
 };
 
