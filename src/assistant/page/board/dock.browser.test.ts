@@ -4,13 +4,14 @@ import { prepare } from '../../../../tests/page.ts';
 import type { SurfaceNews, WorkNews } from '../../bridge.ts';
 
 declare const dock: typeof import('./dock.ts');
+declare const notices: typeof import('../../../page/toast.ts');
 declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
 /** What the core tells, and whether the conversation has a window of its own. */
 declare let tell: (news: SurfaceNews | WorkNews | { stage: string }) => void;
 declare let detached: boolean;
 declare let refusal: string;
 
-const view = await openBoard({ dock: '../src/assistant/page/board/dock.ts' });
+const view = await openBoard({ dock: '../src/assistant/page/board/dock.ts', notices: '../src/page/toast.ts' });
 const { page } = view;
 const origin = 'http://127.0.0.1:9';
 // The conversation's page: it keeps what it hears.
@@ -131,6 +132,11 @@ test('it opens, and makes way for the board', async () => {
     dialog.remove();
   });
   expect(await classes()).toEqual(['is-open']);
+  // What is being written isn't covered.
+  await page.evaluate(() => notices.toast('Saved. '.repeat(20)));
+  const edges = ['#toast', '#assistant-conversation'].map((each) => page.locator(each).boundingBox());
+  const [notice, talk] = await Promise.all(edges);
+  expect(notice!.y + notice!.height).toBeLessThan(talk!.y);
   await say('expand', { expanded: true });
   await expect.poll(classes).toEqual(['is-open', 'is-expanded']);
   await say('expand');

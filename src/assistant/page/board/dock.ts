@@ -224,7 +224,7 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
     boardLoaded.hear(tellContext),
     heldUp.hear(drawBar),
     board.onAssistantProgress(follow),
-    bottomBars.add(() => bar!.element),
+    bottomBars.add(() => (isOpen() ? conversation : bar!.element)),
     keepClear(panel),
   ];
 }
