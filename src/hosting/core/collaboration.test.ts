@@ -287,7 +287,7 @@ test('words arrive within two seconds, also while films are on a slow line', { t
     writeFileSync(path, randomBytes(size));
     await registerAsset(path, `${id}.mp4`, id);
   };
-  await film('there');
+  await film('there', 2e7);
   await mara.client.bring('there');
   // Ilse's computer has never seen it.
   forgetAssets();
@@ -306,6 +306,14 @@ test('words arrive within two seconds, also while films are on a slow line', { t
   }
   // A busy computer may hold one up.
   expect(times.map(({ took }) => took).sort((a, b) => a - b)[3]).toBeLessThan(2000);
+  // What has come of a film counts after a break.
+  const progress = (): number[] =>
+    ilse.of('media').flatMap((event) => ('assets' in event ? event.assets.flatMap((each) => each.progress ?? []) : []));
+  const before = progress();
+  line.cut(true);
+  line.cut(false);
+  await expect.poll(() => progress().length, { timeout: 20_000 }).toBeGreaterThan(before.length + 1);
+  expect(progress().at(-1)).toBeGreaterThan(before.at(-1)!);
   // Nor does a small one wait for a large one.
   await film('short', 50_000);
   await ilse.client.bring('short');

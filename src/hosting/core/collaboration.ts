@@ -294,7 +294,10 @@ export class Collaboration {
               return resolve(board);
             }
             const event = await this.#hear(message);
-            if (event && isCurrent()) this.#options.emit(event);
+            if (!event || !isCurrent()) return;
+            this.#options.emit(event);
+            // Also what nobody looks at here: the host may be gone tomorrow.
+            if (event.type === 'snapshot') this.#media?.start();
           } catch (error) {
             if (!hasBegun)
               return reject(

@@ -77,7 +77,9 @@ export class HostedMedia {
     }
     const { cache, tell } = this.#options;
     this.#arriving ??= new LiveMedia({ ...{ folders: [join(cache, board)], read: this.#read, tell }, onProgress() {} });
-    const assets = media.filter(({ id }) => used.has(id)).map((medium) => ({ ...medium, name: String(medium.name) }));
+    // Nothing else of what hosts tell: a medium that is told otherwise would begin anew.
+    const plain = media.map(({ id, name, extension, size }) => ({ id, name: String(name), extension, size }));
+    const assets = plain.filter(({ id }) => used.has(id));
     return this.#arriving.take({ assets }, items);
   }
 
