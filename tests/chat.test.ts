@@ -170,7 +170,7 @@ test('on a slow line that breaks and falls silent, each word is where its writer
       onTestFinished(line.close);
       const app = await open(line.member(member), boards.get('Kiln')!);
       await app.page.getByTitle('Pin chat').click();
-      return { page: app.page, sent: await talk(app, line, ['Noor', 'Ilse'][who]!) };
+      return { line, page: app.page, sent: await talk(app, line, ['Noor', 'Ilse'][who]!) };
     }),
   );
 
@@ -185,7 +185,10 @@ test('on a slow line that breaks and falls silent, each word is where its writer
       await expect.poll(() => kept(place, member), { timeout: 60_000 }).toEqual(talks[who]!.sent.get(place[0]) ?? []);
 
   // It is unread until it is seen, and no longer.
-  const { page } = talks[0]!;
+  const { line, page } = talks[0]!;
+  // What has fallen silent ends, and begins again.
+  line.cut(true);
+  line.cut(false);
   const button = () => page.locator('#board-chat-open').getAttribute('aria-label');
   const body = { id: 'last', text: 'Did you see it?' };
   await ask(ilse, chatRoutes.send, { kind: 'conversations', place: conversation.id, body });

@@ -256,11 +256,18 @@ export class Pages {
 
   /** This window lies on top or not, as it wants to; if it is the board, all others go with it. */
   async #stack(asked: BrowserWindow): Promise<void> {
+    const { surfaces } = this.#options;
     const put = async (window: BrowserWindow): Promise<void> =>
-      this.#options.surfaces.setOnTop(await window.surface, window.isOnTop() || this.#isBoardOnTop());
+      surfaces.setOnTop(await window.surface, window.isOnTop() || this.#isBoardOnTop());
+    const follow = async (window: BrowserWindow): Promise<void> => {
+      await put(window);
+      const surface = await window.surface;
+      // The board has come to lie over it.
+      if (surface) await surfaces.x11?.raise(surface);
+    };
     await put(asked);
-    if (asked === this.#board)
-      for (const window of this.windows.values()) if (window !== asked) void put(window).catch(() => {});
+    if (asked !== this.#board) return;
+    for (const window of this.windows.values()) if (window !== asked) void follow(window).catch(() => {});
   }
 
   /** Over its parent, or else over the board. */

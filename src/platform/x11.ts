@@ -177,7 +177,7 @@ export class X11 {
     if (this.#modest.delete(window)) {
       await this.#giveKeyboard(window, true);
       // Without the keyboard, it may have come up below others.
-      await this.#message(window, '_NET_RESTACK_WINDOW', [2, 0, 0]);
+      await this.raise(window);
     }
     const veil = this.#veiled.get(window);
     if (!veil) return;
@@ -208,6 +208,11 @@ export class X11 {
 
   above(window: number, on: boolean): Promise<void> {
     return this.#state(window, on, '_NET_WM_STATE_ABOVE');
+  }
+
+  /** Puts a window over the others, and leaves the keyboard where it is. */
+  raise(window: number): Promise<void> {
+    return this.#message(window, '_NET_RESTACK_WINDOW', [2, 0, 0]);
   }
 
   /** Brings a window forward as if the user had asked for it. */
