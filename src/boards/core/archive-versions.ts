@@ -227,8 +227,13 @@ async function fill(
   scene: PackedText,
   earlier: EarlierSaves,
 ): Promise<Version> {
-  const media = kept.map((medium) => ({ ...medium, name: needed.get(keyOf(medium))!.name }));
-  for (const medium of media) nameMedium(file, medium);
+  const media = kept.map((medium) => {
+    const { name } = needed.get(keyOf(medium))!;
+    if (name === medium.name) return medium;
+    const renamed = { ...medium, name };
+    nameMedium(file, renamed);
+    return renamed;
+  });
   for (const [{ name, size, path, version, source, at: from }, place] of added) {
     const stored = await reading(source, (original) =>
       storeMedium(file, place, name, { file: original, at: from }, size),

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import {
   chmod,
   link,
@@ -175,6 +175,21 @@ test('the media of a board that was opened come from its archive, as long as tha
   await writeFile(scene.items[0]!.assetId!, 'purr purr');
   await save(versionOf(await stat(file)));
   assert.equal(await content(copy), 'cat=purr purr dog=woof | cat dog');
+});
+
+test('media keep apart that came from two copies of one board', async () => {
+  await write({ 'a.png': 'meow' });
+  const [file, both] = [join(folder, 'board.pelliton'), join(folder, 'both.pelliton')];
+  await saveArchive(file, board('cat=a.png'), getAsset);
+  const register = async (path: string) => ({ id: path, name: '', type: 'image', url: '' }) as const;
+  const opened = [1, 2].map(() => openToSave(file, join(folder, 'cache'), register));
+  const [one, two] = (await Promise.all(opened)) as [Awaited<(typeof opened)[0]>, Awaited<(typeof opened)[0]>];
+  const items = [...one.scene.items, { ...two.scene.items[0]!, id: 'two', name: 'tom' }];
+  const archives = [one.archive!, two.archive!];
+  await saveArchives([both], { ...one.scene, items }, (path) => ({ path, version: versionOf(statSync(path)) }), {
+    archives,
+  });
+  assert.equal(await content(both), 'cat=meow tom=meow | cat tom');
 });
 
 /** Each board is saved into the file of the one before. */

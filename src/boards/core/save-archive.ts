@@ -58,18 +58,21 @@ export async function saveArchives(
   validateScene(scene);
   const items = scene.items.filter(({ type }) => type !== 'note');
   const originals = new Map(items.map((item) => [item, getAsset(item.assetId ?? '') ?? { path: '' }]));
-  const names = new Map<string, string>();
+  const nameOf = mediaNames(earlier);
   let packed: PackedText | undefined;
   for (const destination of destinations) {
     await steps.before?.(destination);
     // Again if somebody writes over a medium meanwhile, but nobody's work waits for a film that is being rendered.
     let isWhole: boolean | undefined = false;
     for (let tries = 0; tries < 3 && isWhole === false; tries++) {
-      const media = neededMedia(originals, names, earlier, (medium, now) => {
+      const media = neededMedia(originals, nameOf, earlier, (medium, now) => {
         packed = undefined;
         steps.lost?.(medium, now);
       });
-      packed ??= packScene(scene, drawings, (item) => names.get(keyOf(originals.get(item) ?? { path: '' })));
+      packed ??= packScene(scene, drawings, (item) => {
+        const original = originals.get(item);
+        return original && nameOf(original);
+      });
       const most = steps.mayCopy?.(destination) ?? Number.POSITIVE_INFINITY;
       isWhole = await write(destination, media, packed, earlier, most).catch((error) => {
         throw fileFailure(error, 'save this scene');
@@ -122,7 +125,7 @@ function modeFor(path: string): number {
  */
 function neededMedia(
   originals: Map<Item, FileVersion>,
-  names: Map<string, string>,
+  nameOf: (medium: FileVersion) => string,
   earlier: EarlierSaves,
   lost: NonNullable<Steps['lost']>,
 ): Map<string, Medium> {
@@ -145,11 +148,30 @@ function neededMedia(
     if (media.has(key)) continue;
     total += medium.size;
     if (medium.size > ARCHIVE_LIMITS.entry || total > ARCHIVE_LIMITS.archive) throw tooLarge();
-    const name = names.get(key) ?? mediumName(path);
-    names.set(key, name);
-    media.set(key, { name, ...medium });
+    media.set(key, { name: nameOf(now), ...medium });
   }
   return media;
+}
+
+/**
+ * What each medium is called in the archives. It keeps its name from save to save, or the file would be written to in a
+ * thousand places.
+ */
+function mediaNames({ archives }: EarlierSaves): (medium: FileVersion) => string {
+  const last = new Map(archives.flatMap(({ media }) => media.map((medium) => [keyOf(medium), medium.name])));
+  const names = new Map<string, string>();
+  // Archives that began as copies of each other call different files alike.
+  const taken = new Set<string>();
+  return (medium) => {
+    const key = keyOf(medium);
+    const known = names.get(key);
+    if (known) return known;
+    const before = last.get(key);
+    const name = before && !taken.has(before) ? before : mediumName(medium.path);
+    names.set(key, name);
+    taken.add(name);
+    return name;
+  };
 }
 
 /** What lies at the medium's path, as long as that is what came onto the board; else what earlier saves have of it. */
