@@ -112,7 +112,7 @@ async function paste(block: Copied['texts'], ours?: Copied): Promise<void> {
   // Records, people and media of another board are unknown here.
   const known = ours?.from === place!.key ? ours.cells : [];
   // Our own texts are plain; spreadsheets copy numbers and dates as they show them.
-  const read = cellReader(table(), state?.members, !!ours);
+  const read = cellReader(table(), state?.members, ours ? (_, text) => text : undefined);
   const pasted = withCalculationCache(() =>
     pasteBlock(table(), rows, fields, at.top, at.left, block, (to, text, y, x) => {
       const from = known[y]?.[x];

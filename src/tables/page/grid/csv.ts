@@ -4,10 +4,12 @@ import { fileNameWith } from '../../../boards/archive.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
-import type { Table } from '../../table.ts';
+import type { Column, Table } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
 import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts';
+import { readNumber } from '../../values/values.ts';
 import { display } from '../cells/display.ts';
+import { typedValue } from '../cells/typed-value.ts';
 import type { TableEntry } from '../chrome/side-actions.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, save, state, table } from '../state/tables.ts';
@@ -56,6 +58,10 @@ async function textOf(file: File): Promise<string> {
   }
 }
 
+/** Where commas stand between cells, 1.200 is a fraction, wherever the user lives. */
+const plainFirst = (column: Column, text: string): string =>
+  readNumber(text) === undefined ? typedValue(column, text) : text;
+
 /** The table with the records of a file behind its own. The file's first line names the fields. */
 function withRows(table: Table, text: string): Table {
   const isField = (header: string): boolean => table.columns.some(({ name }) => name === header);
@@ -70,5 +76,13 @@ function withRows(table: Table, text: string): Table {
     return named[0]!.id;
   });
   if (new Set(ids).size < ids.length) throw new Error('Duplicate CSV headers.');
-  return pasteBlock(table, [], ids, 0, 0, block, cellReader(table, state?.members, !isWritten));
+  return pasteBlock(
+    table,
+    [],
+    ids,
+    0,
+    0,
+    block,
+    cellReader(table, state?.members, isWritten ? typedValue : plainFirst),
+  );
 }

@@ -10,15 +10,12 @@ import type { Column, Member, Source, Table } from '../../table.ts';
 import type { ReadCell } from '../../values/block-paste.ts';
 import { coerce, namesIn } from '../../values/cell-input.ts';
 import { dateOnly, instant, zonedInstant } from '../../values/dates.ts';
-import { readNumber } from '../../values/values.ts';
 import { recordChoices } from '../../views/filter-conditions.ts';
 import { boardItem, boardObjects } from '../board/objects.ts';
 import { typedValue } from '../cells/typed-value.ts';
 
-/**
- * One for each block, since it keeps what it has looked up. With `isPlain`, 1.200 is a fraction wherever the user lives.
- */
-export function cellReader(table: Table, members: readonly Member[] = [], isPlain = true): ReadCell {
+/** One for each block, since it keeps what it has looked up. `plain` makes of a text what `coerce` reads. */
+export function cellReader(table: Table, members: readonly Member[] = [], plain = typedValue): ReadCell {
   const linked = new Map<Column, ReadonlyMap<string, string>>();
   const idsIn = (column: Column, text: string): string[] => {
     const ids = linked.get(column) ?? idsByName(table, column);
@@ -48,7 +45,7 @@ export function cellReader(table: Table, members: readonly Member[] = [], isPlai
         // How many there were elsewhere; the cell keeps its own.
         return /^\d+ photo\(s\)$/.test(text) ? undefined : coerce(column, text);
       default:
-        return coerce(column, isPlain && readNumber(text) !== undefined ? text : typedValue(column, text), members);
+        return coerce(column, plain(column, text), members);
     }
   };
 }
