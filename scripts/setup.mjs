@@ -21,9 +21,10 @@ export function setUpPackages() {
 
 /** Answers what went wrong, if anything did. */
 function installPackages() {
-  // The headers for such builds often lie beside Node.js, and then need not be fetched.
+  // The headers for such builds often lie beside Node.js, and then need not be fetched. What npm has been set to may be
+  // those of another version.
   const node = resolve(process.execPath, '../..');
-  if (existsSync(join(node, 'include/node/node.h'))) process.env.npm_config_nodedir ??= node;
+  if (existsSync(join(node, 'include/node/node.h'))) process.env.npm_config_nodedir = node;
   const stdio = ['inherit', 'inherit', 'pipe'];
   const { stderr } = start('npm', ['ci', '--no-audit', '--no-fund'], { stdio, encoding: 'utf8' });
   return hasPackages() ? '' : stderr || 'npm has not installed what package-lock.json names.';
