@@ -15,7 +15,7 @@ import {
   fstatSync,
   fsyncSync,
   ftruncateSync,
-  linkSync,
+  lstatSync,
   openSync,
   renameSync,
   rmSync,
@@ -40,6 +40,7 @@ import {
 import { isDense, type Layout, layOut, partOf } from './archive-layout.ts';
 import { fateOf, type KnownFile, knownFile } from './known-file.ts';
 import type { PackedText } from './packed-text.ts';
+import { giveSecondName } from './second-name.ts';
 
 /**
  * A file that a board needs, and its name in the archive. `source` is the original itself or, if that is no longer what
@@ -66,19 +67,19 @@ export type EarlierSaves = {
 };
 
 /**
- * An archive that was opened, for later saves to build on. `unpacked` tells where each of its media lies now. Answers
- * nothing unless the archive is one that a save could have written.
+ * An archive that was opened, for later saves to build on. `known` is its file as it was before, and `unpacked` tells
+ * where each of its media lies now. Answers nothing unless the archive is one that a save could have written.
  */
 export function openedArchive(
   path: string,
+  known: KnownFile,
   file: number,
   entries: ArchiveEntry[],
   unpacked: ReadonlyMap<string, string>,
 ): SavedArchive | undefined {
   const media: SavedMedium[] = [];
   for (const { name, at, size, packed, crc, method } of entries) {
-    const known = name === 'scene.json' && media.length === unpacked.size && knownFile(path);
-    if (known) return { path, ...known, media, scene: at };
+    if (name === 'scene.json' && media.length === unpacked.size) return { path, ...known, media, scene: at };
     const original = unpacked.get(name) ?? '';
     const version = fileStatus(original);
     if (!version || method !== 0 || packed !== size || name.length !== mediumName(original).length) return undefined;
@@ -95,8 +96,10 @@ function isSame({ path, version }: FileVersion, { lost }: EarlierSaves): boolean
   return !!status && versionOf(status) === version;
 }
 
+/** A folder that is a link leads where others may work as well: another computer, or a program that syncs it. */
 const isOurs = (path: string, { ours = [] }: EarlierSaves): boolean =>
-  ours.includes(path) || ours.includes(dirname(path));
+  ours.includes(path) ||
+  (ours.includes(dirname(path)) && !lstatSync(dirname(path), { throwIfNoEntry: false })?.isSymbolicLink());
 
 /** In ours, a save that was cut off has changed nothing that counts. */
 const isUnchanged = (archive: SavedArchive, earlier: EarlierSaves): boolean =>
@@ -143,10 +146,11 @@ export async function growVersion(
 ): Promise<SavedMedium[] | undefined> {
   if (!isOurs(destination, earlier)) return undefined;
   const isNew = !existsSync(destination);
-  const last = earlier.archives.find((archive) =>
-    isNew ? lend(archive, destination, earlier) : archive.path === destination && isAlone(archive, earlier),
-  );
-  if (!last) return undefined;
+  const last = earlier.archives.find(({ path }) => (isNew ? earlier.ours?.includes(path) : path === destination));
+  if (!last || !isAlone(last, earlier)) return undefined;
+  // The recovery copy gets a second name. So whoever saves a board for the first time needn't wait for a copy of its
+  // media; the next autosave makes one.
+  if (isNew && !(await giveSecondName(last.path, destination))) return undefined;
   let version: Version | undefined;
   const file = openSync(destination, 'r+');
   try {
@@ -163,28 +167,21 @@ export async function growVersion(
       if (isFull(error)) throw error;
       return undefined;
     });
+    // Somebody may have deleted the file meanwhile, or put another in its place.
+    if (fileStatus(destination)?.ino !== fstatSync(file).ino) version = undefined;
   } finally {
     closeSync(file);
-    if (isNew && !version) rmSync(destination);
+    if (isNew && !version) rmSync(destination, { force: true });
   }
   if (!version) return undefined;
-  for (const path of new Set([last.path, destination])) remember(path, version, earlier);
+  const known = knownFile(destination);
+  for (const path of new Set([last.path, destination])) remember(path, known, version, earlier);
   return version.media;
 }
 
 /** A recovery copy may be a second name of the same file. */
 const isAlone = (archive: SavedArchive, earlier: EarlierSaves): boolean =>
   isOurs(archive.path, earlier) && isUnchanged(archive, earlier) && statSync(archive.path).nlink === 1;
-
-/**
- * Gives the recovery copy a second name. So whoever saves a board for the first time needn't wait for a copy of its media;
- * the next autosave makes one.
- */
-function lend(archive: SavedArchive, destination: string, earlier: EarlierSaves): boolean {
-  if (earlier.ours?.includes(archive.path) && isAlone(archive, earlier))
-    attempt(() => linkSync(archive.path, destination));
-  return existsSync(destination);
-}
 
 /** What was taken off the board stays in the file until that is twice as large as it has to be. */
 const mostRoom = (needed: ReadonlyMap<string, Medium>): number =>
@@ -288,6 +285,8 @@ export const bytesOf = (media: ReadonlyMap<string, Medium>): number =>
 
 /** Puts the finished version in its place. */
 export function keepVersion(temporary: string, destination: string, version: Version, earlier: EarlierSaves): void {
+  // What takes its place from now on is another's.
+  const known = knownFile(temporary);
   renameSync(temporary, destination);
   // Makes the renaming last through a power cut. Not every system lets a folder be opened.
   attempt(() => {
@@ -295,11 +294,10 @@ export function keepVersion(temporary: string, destination: string, version: Ver
     attempt(() => fsyncSync(folder));
     closeSync(folder);
   });
-  remember(destination, version, earlier);
+  remember(destination, known, version, earlier);
 }
 
-function remember(path: string, version: Version, earlier: EarlierSaves): void {
-  const known = knownFile(path);
+function remember(path: string, known: KnownFile | undefined, version: Version, earlier: EarlierSaves): void {
   earlier.archives = earlier.archives.filter((archive) => archive.path !== path);
   if (known) earlier.archives.push({ path, ...known, ...version });
 }

@@ -14,6 +14,7 @@ import { type ArchiveEntry, listEntries, readEntry, readText } from './archive-e
 import { openedArchive, type SavedArchive } from './archive-versions.ts';
 import { readBoard, writeBoard } from './board-text.ts';
 import { writeBytes } from './copy-bytes.ts';
+import { type KnownFile, knownFile } from './known-file.ts';
 import { readWithoutPoints } from './points-text.ts';
 
 /** An item as the archive has it: its medium is named, not registered. */
@@ -39,14 +40,16 @@ export async function openToSave(
   cacheDir: string,
   registerAsset: Register,
   limits: ArchiveLimits = ARCHIVE_LIMITS,
-): Promise<{ scene: Scene; archive: SavedArchive | undefined }> {
+): Promise<{ scene: Scene; archive: SavedArchive | undefined; file: KnownFile | undefined }> {
+  // Whatever takes its place while it is read is another's.
+  const known = knownFile(source);
   try {
     const file = openSync(source, 'r');
     try {
       const entries = await checkedEntries(file, limits);
       const scene = readScene(file, entries, limits);
       const unpacked = await unpackMedia(file, scene, entries, join(cacheDir, randomUUID()), registerAsset, limits);
-      return { scene, archive: openedArchive(source, file, entries, unpacked) };
+      return { scene, archive: known && openedArchive(source, known, file, entries, unpacked), file: known };
     } finally {
       closeSync(file);
     }

@@ -1,12 +1,19 @@
 import assert from 'node:assert/strict';
-import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, test } from 'vitest';
+import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { Scene } from '../../model/scene.ts';
 import { archivePending, preserveRecovery } from './recovery.ts';
-import { autosaveFile, listRecoveries, preserveStartup, recoveryPath } from './recovery-startup.ts';
+import { autosaveFile, listRecoveries, preserveStartup, recoveryFolder, recoveryPath } from './recovery-startup.ts';
 import { saveArchive } from './save-archive.ts';
+
+const drive = vi.hoisted(() => ({ hidesNames: false }));
+vi.mock('node:fs/promises', async (original) => {
+  const fs = await original<typeof import('node:fs/promises')>();
+  const see = async (path: string) => Object.assign(await fs.stat(path), drive.hidesNames && { nlink: 1 });
+  return { ...fs, stat: see };
+});
 
 let profile = '';
 beforeEach(async () => void (profile = await mkdtemp(join(tmpdir(), 'quillfen-'))));
@@ -102,4 +109,12 @@ test('an interrupted upload is set aside beside its copy', async () => {
   archivePending(pending, copy);
   assert.equal(await readFile(`${copy}.original-pending`, 'utf8'), 'board');
   assert.equal(await readFile(`${copy}.upload.json`, 'utf8'), '{}');
+});
+
+test('a copy keeps what it is, also on a drive that tells of no second names', async () => {
+  await autosave(withNote('one'));
+  drive.hidesNames = true;
+  const copy = await preserveRecovery(autosaveFile(profile), recoveryFolder(profile), 'Board');
+  drive.hidesNames = false;
+  assert.equal((await stat(copy)).nlink, 1);
 });

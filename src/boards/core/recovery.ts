@@ -3,12 +3,13 @@
 
 import { createHash, randomUUID } from 'node:crypto';
 import { constants, createReadStream, existsSync, renameSync } from 'node:fs';
-import { copyFile, link, mkdir, rm } from 'node:fs/promises';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileFailure } from '../../core/file-failure.ts';
 import { startInBytes, startOf } from '../../model/start-of.ts';
 import { archiveExtension, fileNameWith } from '../archive.ts';
+import { giveSecondName } from './second-name.ts';
 
 /** The SHA-256 of a file's bytes, in hexadecimal digits. */
 export async function hashFile(file: string): Promise<string> {
@@ -22,13 +23,7 @@ export async function preserveRecovery(file: string, folder: string, name: strin
   const copy = join(folder, copyName(name));
   try {
     await mkdir(folder, { recursive: true });
-    // A second name for the same bytes takes neither time nor room. It holds them for good, because files here are
-    // replaced and never written to, and a save leaves alone what has two names.
-    const isLinked = await link(file, copy).then(
-      () => true,
-      () => false,
-    );
-    if (!isLinked) await copyWhole(file, copy);
+    if (!(await giveSecondName(file, copy))) await copyWhole(file, copy);
     return copy;
   } catch (error) {
     throw fileFailure(error, 'keep a recovery copy');
@@ -39,7 +34,7 @@ export async function preserveRecovery(file: string, folder: string, name: strin
 export async function keepAs(file: string, name: string): Promise<boolean> {
   if (!existsSync(file)) return false;
   await rm(name, { force: true });
-  await link(file, name).catch(() => copyFile(file, name));
+  if (!(await giveSecondName(file, name))) await copyFile(file, name);
   return true;
 }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import {
   chmod,
   link,
@@ -27,6 +27,8 @@ import { saveArchive, saveArchives } from './save-archive.ts';
 const disk = vi.hoisted(() => ({
   steps: [] as ({ bytes: Buffer; at: number } | { size: number } | 'waited')[],
   left: Number.POSITIVE_INFINITY,
+  /** What another program does while the next save waits for the disk. */
+  meanwhile: undefined as (() => void) | undefined,
 }));
 vi.mock('node:fs', async (original) => {
   const fs = await original<typeof import('node:fs')>();
@@ -44,6 +46,8 @@ vi.mock('node:fs', async (original) => {
     fsyncSync(file: number) {
       disk.steps.push('waited');
       fs.fsyncSync(file);
+      disk.meanwhile?.();
+      disk.meanwhile = undefined;
     },
   };
 });
@@ -272,6 +276,35 @@ test('a full disk leaves the recovery copy as it was, for the next save to go on
   assert.deepEqual([await content(recovery), (await stat(recovery)).ino], ['cat=meow dog=woof | cat dog', ino]);
 });
 
+test('a save holds the board, whatever another program does to its file meanwhile', async () => {
+  const [own, other] = [join(profile, 'own.pelliton'), join(folder, 'other.pelliton')];
+  await write({ 'a.png': 'meow', 'b.png': 'woof' });
+  const earlier: EarlierSaves = { ours: [profile], archives: [] };
+  const save = (scene: string) => saveArchives([own], board(scene), getAsset, earlier);
+  await save('cat=a.png');
+  for (const meanwhile of [() => rmSync(own), () => renameSync(other, own)]) {
+    await saveArchive(other, board('dog=b.png cat=a.png'), getAsset);
+    disk.meanwhile = meanwhile;
+    await save('cat=a.png note');
+    assert.equal(await content(own), 'cat=meow note | cat');
+    await save('cat=a.png dog=b.png');
+    assert.equal(await content(own), 'cat=meow dog=woof | cat dog');
+  }
+});
+
+test('nothing builds on a board whose file was replaced while it was opened', async () => {
+  const [file, other] = [join(folder, 'board.pelliton'), join(folder, 'other.pelliton')];
+  await write({ 'a.png': 'meow', 'b.png': 'woof' });
+  await saveArchive(file, board('cat=a.png'), getAsset);
+  await saveArchive(other, board('dog=b.png cat=a.png'), getAsset);
+  const { scene, archive } = await openToSave(file, join(folder, 'cache'), async (path) => {
+    if (existsSync(other)) renameSync(other, file);
+    return { id: path, name: '', type: 'image', url: '' };
+  });
+  await saveArchives([file], scene, (path) => ({ path }), { archives: [archive!] });
+  assert.equal(await content(file), 'cat=meow | cat');
+});
+
 test('in our own files a save copies no medium that is already there, and what has gone takes little room', async () => {
   const size = 2 ** 22;
   for (const name of ['a.png', 'b.png', 'c.png']) await writeFile(join(folder, name), Buffer.alloc(size, name));
@@ -312,6 +345,10 @@ test.runIf(existsSync('/dev/shm'))('a folder of the profile may lie on another d
     for (const files of [[autosave], [autosave], [own], [autosave, own]])
       await saveArchives(files, board('cat=a.png'), getAsset, earlier);
     assert.equal(await content(own), 'cat=meow | cat');
+    // There a program may be syncing it, or another computer have it open: the last version stays as it was.
+    const { ino } = await stat(own);
+    await saveArchives([own], board('cat=a.png note'), getAsset, earlier);
+    assert.notEqual((await stat(own)).ino, ino);
   } finally {
     await rm(drive, { recursive: true });
   }

@@ -128,9 +128,8 @@ export const jobs = {
 export type Jobs = typeof jobs;
 
 async function open(source: string, cacheDir: string): Promise<Omit<OpenedBoard, 'scene'> & { scene: Scene }> {
-  const file = knownFile(source);
   const register = (path: string, name: string, start?: Buffer) => registerAsset(path, name, undefined, start);
-  const { scene, archive } = await openToSave(source, cacheDir, register);
+  const { scene, archive, file } = await openToSave(source, cacheDir, register);
   await clearUnfinished(source);
   return { scene, assets: [...assetRecords()], archive, file };
 }

@@ -5,6 +5,7 @@ import { inBackground } from '../../boards/core/in-background.ts';
 import { type OpenBoard, openBoard } from '../../boards/core/open-board.ts';
 import type { BoardOpener } from '../../boards/core/opening.ts';
 import { autosaveFile, nameOfCopy, recoveryFolder, untitled } from '../../boards/core/recovery-startup.ts';
+import { queueWrite } from '../../boards/core/write-queue.ts';
 import { answerActions } from '../../core/answers.ts';
 import { hostingMembers } from '../bridge.ts';
 import type { Collaboration } from './collaboration.ts';
@@ -26,9 +27,8 @@ export function answerHosting({ profile, collaboration, opener }: HostingParts):
   async function ownFile(): Promise<string | undefined> {
     last = openBoard();
     if (last.path) return last.path;
-    return (await inBackground([untitledFile], 'keepAs', autosaveFile(profile), untitledFile))
-      ? untitledFile
-      : undefined;
+    const keep = () => inBackground([untitledFile], 'keepAs', autosaveFile(profile), untitledFile);
+    return (await queueWrite(keep)) ? untitledFile : undefined;
   }
 
   answerActions(hostingMembers.collaborate, {
@@ -47,8 +47,8 @@ export function answerHosting({ profile, collaboration, opener }: HostingParts):
       }),
     async keepOwn(): Promise<true> {
       const { path } = openBoard();
-      if (path)
-        await inBackground([path], 'preserveRecovery', path, recoveryFolder(profile), nameOfCopy(path) ?? untitled);
+      const name = path && (nameOfCopy(path) ?? untitled);
+      if (name) await queueWrite(() => inBackground([path], 'preserveRecovery', path, recoveryFolder(profile), name));
       return true;
     },
     admit: (id) => requireHostable(id),
