@@ -124,6 +124,18 @@ test('two who write at the same time are only asked about what both have changed
   expect(await slower.page.getByRole('dialog').textContent()).toMatch(/Light.*Server: .*Your draft: /);
   await slower.page.getByText('Apply my conflicting values').click();
   for (const app of [hers, his]) await expect.poll(() => cell(app, 'Light').textContent()).toBe(mine);
+
+  await open(slower, 'Name');
+  const { revision: catalogRevision, tables } = await ask(mara, tableRoutes.catalog, { board: id, query: {} });
+  const { revision, columns } = tables.find(({ id }) => id === 'plan')!;
+  const operations = [{ tableId: 'plan', revision, table: { id: 'plan', name: 'plan', columns, rows: [] } }];
+  await ask(mara, tableRoutes.transaction, { board: id, body: { operationId: 'empty', catalogRevision, operations } });
+  await type(slower, 'Mill');
+  await slower.page.getByText('Review conflicts').click();
+  expect(await slower.page.getByRole('dialog').textContent()).toContain('Server: deletedYour draft: changed');
+  await slower.page.getByText('Keep the server’s values').click();
+  for (const app of [hers, his]) await expect.poll(() => cell(app, 'Name').count()).toBe(0);
+  await slower.page.locator('.project-recovery').waitFor({ state: 'hidden' });
 });
 
 test('whoever loses a record while he reports on it has his words, and goes on with his others', async () => {

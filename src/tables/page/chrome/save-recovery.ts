@@ -79,23 +79,34 @@ async function reviewConflicts(): Promise<void> {
       ...[make('span', {}, 'Your draft: '), make('code', {}, mine)],
     ),
   );
-  const apply = button(
-    'Apply my conflicting values',
-    () => {
+  const decide = (label: string, ...decision: Parameters<typeof retryTables>): HTMLButtonElement =>
+    button(label, () => {
       dialog.close();
-      return retryTables(true);
-    },
-    { className: 'primary' },
-  );
+      return retryTables(...decision);
+    });
+  const apply = decide('Apply my conflicting values', true);
+  apply.className = 'primary';
   const dialog = openDialog(
-    'Conflicting table changes',
+    { title: 'Conflicting table changes', className: 'medium' },
     ...conflicts,
     make(
       'p',
       {},
       'Unrelated server changes will be kept. Choose whether to apply your values to the conflicting fields.',
     ),
-    make('p', {}, 'To keep a value of the server, write it into its cell before you retry.'),
-    make('footer', {}, cancelButton('Keep reviewing'), apply),
+    conflicts.length > 1
+      ? make(
+          'p',
+          {},
+          'To decide one by one, first write into the table what the server has, or delete what it has deleted.',
+        )
+      : '',
+    make(
+      'footer',
+      {},
+      cancelButton('Keep reviewing'),
+      decide('Keep the server’s values', false, status.conflicts),
+      apply,
+    ),
   );
 }

@@ -238,15 +238,18 @@ export class SaveQueue {
     return { catalogRevision: tables.catalog.revision, revisions, ...(whole && { order: whole }) };
   }
 
-  /** Answers whether everything was stored. `preferLocal` settles conflicts in the user's favour. */
-  async retry(preferLocal = false): Promise<boolean> {
+  /**
+   * Answers whether everything was stored. `preferLocal` settles conflicts in the user's favour; where he has seen them, and
+   * has `givenUp` his own values, what is stored stays.
+   */
+  async retry(preferLocal = false, givenUp: readonly Conflict[] = []): Promise<boolean> {
     if (this.isRunning) return false;
     this.isRunning = true;
     this.isCutOff = false;
     this.#host.emit();
     try {
       const [job] = this.#drafts.pending;
-      if (job && isLate(job) && !(await this.#merge(preferLocal))) return false;
+      if (job && isLate(job) && !(await this.#merge(preferLocal, givenUp))) return false;
       await this.#host.persist();
       this.error = undefined;
       this.conflicts = [];
@@ -268,7 +271,7 @@ export class SaveQueue {
    * Puts everything on top of what is stored now: in one job, but for those that are stored whole or not at all. Answers
    * false if the user has to decide something first.
    */
-  async #merge(preferLocal: boolean): Promise<boolean> {
+  async #merge(preferLocal: boolean, givenUp: readonly Conflict[] = []): Promise<boolean> {
     const { tables, check } = this.#host;
     await tables.refresh();
     if (tables.catalog.access === 'viewer') {
@@ -319,8 +322,8 @@ export class SaveQueue {
       merged.push({ from: group, unfit: result.unfit, ...(!isEmpty && { job }) });
     }
     // A change that was made meanwhile belongs to it.
-    if (this.#drafts.pending !== jobs) return this.#merge(preferLocal);
-    if (conflicts.length > 0 && !preferLocal) {
+    if (this.#drafts.pending !== jobs) return this.#merge(preferLocal, givenUp);
+    if (!preferLocal && !conflicts.every((conflict) => givenUp.some((seen) => isSameWish(seen, conflict)))) {
       this.conflicts = conflicts;
       this.error = new Error(`Review ${conflicts.length} conflicting table value(s) before retrying.`);
       await this.#follow();
@@ -379,6 +382,10 @@ const isLate = ({ failureStatus = 0 }: Job): boolean => [400, 403, 409, 413, 422
 
 /** Takes a step back, or does it again. */
 const isUndo = ({ isWhole, record }: Job): boolean => !!isWhole && !record;
+
+/** Whether the user wants the same in the same place, whatever others want there by now. */
+const isSameWish = (a: Conflict, b: Conflict): boolean =>
+  a.tableId === b.tableId && a.path === b.path && JSON.stringify(a.mine) === JSON.stringify(b.mine);
 
 /** Undos and batches stand alone. */
 const groupsOf = (jobs: readonly Job[]): Job[][] =>

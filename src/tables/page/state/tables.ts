@@ -438,10 +438,10 @@ async function move(direction: 'undo' | 'redo'): Promise<void> {
   }
 }
 
-/** Sends again what could not be stored. `preferLocal` settles conflicts in the user's favour. */
-export async function retryTables(preferLocal = false): Promise<void> {
+/** Sends again what could not be stored, as `retry` of `TableWorkspace` does. */
+export async function retryTables(...decision: Parameters<TableWorkspace['retry']>): Promise<void> {
   const from = getWorkspace();
-  await from.retry(preferLocal);
+  await from.retry(...decision);
   await refresh();
   if (!from.status.pending && untold.has(state?.table?.id ?? '')) toldStored();
 }

@@ -203,6 +203,30 @@ test('whoever writes what is stored into a conflicting cell keeps the rest of wh
   expect([cost(service), cost(service, 1)]).toEqual([7, 6]);
 });
 
+test('whoever changes what others delete or change can leave it to them, once he has seen it', async () => {
+  const service = new PlayedService(plan());
+  const [mine, other] = [await open(service), await open(service)];
+  const { workspace } = mine;
+  await mine.read();
+  const table = await other.read();
+  await other.workspace.replace({ ...table, rows: table.rows.slice(0, 1) });
+  expect(await mine.type(1, 'Cost', 6)).toBe(false);
+  const seen = workspace.status.conflicts;
+  expect(seen).toMatchObject([{ path: 'rows / r2', mine: { values: { Cost: 6 } } }]);
+  await other.type(0, 'Cost', 7);
+  await mine.type(0, 'Cost', 5);
+  expect(await workspace.retry(false, seen)).toBe(false);
+  expect(workspace.status.conflicts.map(({ path }) => path)).toEqual(['rows / r1 / values / Cost', 'rows / r2']);
+  expect(await workspace.retry(false, workspace.status.conflicts)).toBe(true);
+  expect(workspace.status).toMatchObject({ pending: 0, error: '', conflicts: [] });
+  expect((await mine.read()).rows.map(({ values }) => values['Cost'])).toEqual([7]);
+
+  await other.workspace.remove('plan');
+  expect(await mine.type(0, 'Cost', 8)).toBe(false);
+  expect(await workspace.retry(false, workspace.status.conflicts)).toBe(true);
+  expect([workspace.status.pending, (await workspace.current()).table]).toEqual([0, null]);
+});
+
 test('a change that says nothing new is not sent', async () => {
   const service = new PlayedService(plan());
   const { workspace, read, type } = await open(service);

@@ -475,10 +475,13 @@ export class TableWorkspace {
     return this.#journal.write(this.#drafts);
   }
 
-  /** Sends again what could not be stored. `preferLocal` settles conflicts in the user's favour. */
-  async retry(preferLocal = false): Promise<boolean> {
+  /**
+   * Sends again what could not be stored. `preferLocal` settles conflicts in the user's favour; where he has seen them, and
+   * has `givenUp` his own values, what is stored stays.
+   */
+  async retry(preferLocal = false, givenUp: readonly Conflict[] = []): Promise<boolean> {
     await this.open();
-    return this.#preparing === 0 && this.#queue.retry(preferLocal);
+    return this.#preparing === 0 && this.#queue.retry(preferLocal, givenUp);
   }
 
   /** Gives up what isn't stored. */
