@@ -57,6 +57,19 @@ export class BoardPage {
   text = (): Promise<string> => this.page.evaluate(() => notation.text(boardScene.scene));
   scene = (): Promise<Scene> => this.page.evaluate(() => boardScene.scene);
 
+  /** Where the name, which is written from right to left, stands among other words: how often whole, and where it is not. */
+  async among(name: string): Promise<{ whole: number; broken: string[] }> {
+    const texts = await this.page.evaluate(() =>
+      [...document.querySelectorAll('*')].flatMap((element) => [
+        ...['title', 'aria-label', 'placeholder'].map((attribute) => element.getAttribute(attribute) ?? ''),
+        ...[...element.childNodes].map((node) => (node instanceof Text ? node.data : '')),
+      ]),
+    );
+    const found = [...new Set(texts)].filter((text) => text.includes(name) && text !== name);
+    const broken = found.filter((text) => text.replaceAll(`\u2068${name}\u2069`, '').includes(name));
+    return { whole: found.length - broken.length, broken };
+  }
+
   /** Waits until what was asked for has been drawn. */
   async frame(): Promise<void> {
     await this.page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));

@@ -1,5 +1,6 @@
 // Conflicts in the words of who has to settle them: tables, records, fields and people by their names.
 
+import { isolated } from '../../model/isolated.ts';
 import type { Row, Table } from '../table.ts';
 import { cellText } from '../values/cell-values.ts';
 import type { TableConflict } from './table-merge.ts';
@@ -34,7 +35,7 @@ export function conflictTexts(
       return isWhole ? 'changed' : JSON.stringify(value, named);
     };
     const place = [tableId, ...steps].flatMap((step) => (step ? (names.get(step) ?? inWords(step)) : []));
-    return { place: place.join(' / '), server: text(server), mine: text(mine) };
+    return { place: place.map(isolated).join(' / '), server: text(server), mine: text(mine) };
   });
 }
 

@@ -239,3 +239,19 @@ test('over the board, nothing is pasted onto it, and Ctrl+S saves it', async () 
   await page.keyboard.press('Control+s');
   expect(await page.title()).toBe('saved');
 });
+
+test('names from right to left stay whole in the sentences around them', async () => {
+  const name = 'לוח 12 (חדש)';
+  const table = tableOf('Shots', { Name: { name }, Kind: { name: 'Kind', type: 'choice', options: [name] } }, [
+    name,
+    name,
+  ]);
+  const savedViews = [{ id: 'v', name, description: '', scope: 'team', locked: false, config: {} }];
+  await tables.show({ ...table, name, sections: [{ id: 's', name }], savedViews } as Table);
+  await expect.poll(async () => (await board.among(name)).whole).toBeGreaterThan(12);
+  expect((await board.among(name)).broken).toEqual([]);
+  await page.click('[data-column="Name"] .project-column-title');
+  await dialog.waitFor();
+  expect((await board.among(name)).broken).toEqual([]);
+  await page.keyboard.press('Escape');
+});

@@ -129,14 +129,6 @@ test('names from right to left stay whole in the sentences around them', async (
     layers: [{ id: 'L', name }],
     groups: [group('g', { name })],
   });
-  const said = () =>
-    board.page.evaluate((name) => {
-      const texts = [...document.querySelectorAll('*')].flatMap((element) => [
-        ...['title', 'aria-label', 'placeholder'].map((attribute) => element.getAttribute(attribute) ?? ''),
-        ...[...element.childNodes].map((node) => (node instanceof Text ? node.data : '')),
-      ]);
-      return [...new Set(texts.filter((text) => text.includes(name) && text !== name))];
-    }, name);
-  await expect.poll(async () => (await said()).length).toBeGreaterThan(8);
-  expect((await said()).filter((text) => !text.includes(`\u2068${name}\u2069`))).toEqual([]);
+  await expect.poll(async () => (await board.among(name)).whole).toBeGreaterThan(8);
+  expect((await board.among(name)).broken).toEqual([]);
 });

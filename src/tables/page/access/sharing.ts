@@ -1,6 +1,7 @@
 // Which records and fields the members of another board may read. Only the owner decides it.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
@@ -104,7 +105,7 @@ export function openSharing(): void {
       }
     });
     revoke.className = 'small';
-    const what = `${destination_name} · ${recordIds.length} records · ${fieldIds.length} fields`;
+    const what = `${isolated(destination_name)} · ${recordIds.length} records · ${fieldIds.length} fields`;
     const line = make('div', {}, make('span', { dir: 'auto' }, what), revoke);
     return line;
   };
@@ -137,7 +138,10 @@ export function openSharing(): void {
         ['', 'Choose…'],
         ...boards
           .filter(({ id }) => id !== place!.key)
-          .map(({ id, name }): [string, string] => [id, `${name} (${open.has(id) ? 'Team-visible' : 'Private'})`]),
+          .map(({ id, name }): [string, string] => [
+            id,
+            `${isolated(name)} (${open.has(id) ? 'Team-visible' : 'Private'})`,
+          ]),
       ],
       '',
     );

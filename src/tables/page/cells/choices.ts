@@ -1,5 +1,6 @@
 // Cells whose value is chosen from a list: options, tags, people, sections. What is left of the cell selects it.
 
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { holds } from '../../field-types.ts';
 import { type Column, stored, type Value } from '../../table.ts';
@@ -87,9 +88,9 @@ function picked({ isMultiple = false, title, chosen, picks, nameOf, store }: Pic
       cells.set(element, cell);
       const all = picks(cell);
       const names = chosen(cell).map((id) => all.find((pick) => pick.id === id) ?? { id, name: nameOf?.(id) ?? id });
-      const text = names.map(({ name }) => name).join(', ');
+      const text = names.map(({ name }) => isolated(name)).join(', ');
       const button = make('button', { type: 'button', tabIndex: -1, disabled: cell.isLocked });
-      button.ariaLabel = `${cell.column.name}: ${text || 'empty'}`;
+      button.ariaLabel = `${isolated(cell.column.name)}: ${text || 'empty'}`;
       button.ariaHasPopup = 'listbox';
       button.className = names.length ? 'project-picks' : 'project-empty-action';
       if (names.length) {

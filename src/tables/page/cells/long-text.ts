@@ -1,5 +1,6 @@
 // Long texts: one line in the cell, and a larger place to write beside it, which stores while the user types.
 
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating } from '../../../page/floating.ts';
 import { iconButton } from '../../../page/icons.ts';
@@ -29,7 +30,7 @@ export const longtext: CellKind = {
       element.replaceChildren(text, expand);
     }
     text.textContent = plainValue(stored(cell.row, cell.column.id));
-    element.querySelector('button')!.ariaLabel = `Expand ${cell.column.name}`;
+    element.querySelector('button')!.ariaLabel = `Expand ${isolated(cell.column.name)}`;
   },
   edit: editText,
   isText: true,
@@ -37,7 +38,7 @@ export const longtext: CellKind = {
 
 function expandText(element: HTMLElement, { row, column, isLocked }: Cell): void {
   const field = make('textarea', {
-    ...{ rows: 8, ariaLabel: `Expanded ${column.name}`, readOnly: isLocked, maxLength: cellTextLimit },
+    ...{ rows: 8, ariaLabel: `Expanded ${isolated(column.name)}`, readOnly: isLocked, maxLength: cellTextLimit },
   });
   let written = (field.value = plainValue(stored(row, column.id)));
   let timer = 0;

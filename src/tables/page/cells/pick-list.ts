@@ -2,6 +2,7 @@
 // it never changes a table itself.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating, placeBeside } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
@@ -55,7 +56,7 @@ export function openPickList(list: PickList): OpenPickList {
 
   const heading = make('h3', { dir: 'auto' }, list.caption ?? title);
   const chips = make('div', { className: 'pick-chips' });
-  const search = make('input', { type: 'search', placeholder: 'Find by name', ariaLabel: `Find ${title}` });
+  const search = make('input', { type: 'search', placeholder: 'Find by name', ariaLabel: `Find ${isolated(title)}` });
   search.autocomplete = 'off';
   const rows = make('div', { className: 'pick-rows', role: 'listbox', ariaLabel: title });
   rows.ariaMultiSelectable = String(isMultiple);
@@ -72,7 +73,7 @@ export function openPickList(list: PickList): OpenPickList {
       ...chosen.map((id) => {
         const name = options.find((option) => option.id === id)?.name;
         const chip = make('button', { type: 'button', disabled: isStill }, name ?? 'Unavailable record', icon('close'));
-        chip.ariaLabel = name ? `Remove ${name}` : 'Remove unavailable record';
+        chip.ariaLabel = name ? `Remove ${isolated(name)}` : 'Remove unavailable record';
         chip.addEventListener('click', () => change(chosen.filter((other) => other !== id)));
         return chip;
       }),
@@ -100,7 +101,11 @@ export function openPickList(list: PickList): OpenPickList {
     if (isChosen) row.append(icon('check'));
     row.addEventListener('click', () => pick(option));
     if (!list.open) return row;
-    const open = make('button', { type: 'button', className: 'bare', ariaLabel: `Open record ${name}` }, 'Open');
+    const open = make(
+      'button',
+      { type: 'button', className: 'bare', ariaLabel: `Open record ${isolated(name)}` },
+      'Open',
+    );
     open.addEventListener('click', () => {
       close();
       list.open!(id);

@@ -1,5 +1,6 @@
 // Under the grid of a table that has no records yet.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { addTableRow } from '../state/add-record.ts';
@@ -18,7 +19,7 @@ export function blankTable(): Block {
       const { name, rows } = table();
       // Every other view has its own places to add one.
       this.element.hidden = rows.length > 0 || view.view !== 'table';
-      title.textContent = `Start your ${name} table`;
+      title.textContent = `Start your ${isolated(name)} table`;
       add.disabled = use.disabled = isLocked();
     },
   };

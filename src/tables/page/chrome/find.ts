@@ -1,5 +1,6 @@
 // Finds records by any of their texts, while the user types.
 
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { table } from '../state/tables.ts';
@@ -23,7 +24,7 @@ export function findField(): Block {
   return {
     element: make('label', { className: 'project-find' }, icon('search'), field),
     draw() {
-      field.placeholder = `Find in ${table().name}`;
+      field.placeholder = `Find in ${isolated(table().name)}`;
       if (field !== document.activeElement) field.value = view.query;
     },
   };

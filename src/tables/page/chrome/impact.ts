@@ -1,5 +1,6 @@
 // What a deletion takes along, before it happens.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { OutsideLink } from '../../changes/requests.ts';
@@ -15,7 +16,7 @@ export async function confirmTableImpact(impact: TableImpact): Promise<boolean> 
     ? `Delete this table and its ${removedRecords} records. `
     : removedRecords
       ? `Delete ${removedRecords} record(s). `
-      : `Remove ${removedFields.join(', ')}. `;
+      : `Remove ${removedFields.map(isolated).join(', ')}. `;
   const links = clearedLinks ? `${clearedLinks} incoming record link(s) will be cleared. ` : '';
   const rest =
     'Board assets and Groups stay unchanged. Calculated fields whose source is removed will show a field-settings error. Undo can restore this change.';
@@ -24,19 +25,19 @@ export async function confirmTableImpact(impact: TableImpact): Promise<boolean> 
       .slice(0, mostLines)
       .map(
         ({ board, table, field }) =>
-          `${board} / ${table} / ${field} · external reference remains unavailable after a deletion; its saved identity is retained.`,
+          `${isolated(board)} / ${isolated(table)} / ${isolated(field)} · external reference remains unavailable after a deletion; its saved identity is retained.`,
       ),
     // What belongs to a deleted table goes with it.
     ...effects
       .filter(({ tableId }) => !deletedTable || tableId !== impact.tableId)
-      .map(({ table, field }) => `${table} / ${field}`)
+      .map(({ table, field }) => `${isolated(table)} / ${isolated(field)}`)
       // A field can be concerned in several ways.
       .filter((line, at, all) => all.indexOf(line) === at)
       .slice(0, mostLines),
   ];
   const confirm = deletedTable ? 'Delete table' : 'Delete and update links';
   const dialog = openDialog(
-    deletedTable ? `Delete table: ${table}` : 'Delete referenced data',
+    deletedTable ? `Delete table: ${isolated(table)}` : 'Delete referenced data',
     make('p', {}, what + links + rest),
     make('div', { className: 'project-effects' }, ...lines.map((line) => make('p', {}, line))),
     make(

@@ -1,6 +1,7 @@
 // Says above the table what could not be saved, until it is: then it can be sent again, and where others changed the same
 // values, the user decides. What has no place in the table any more is listed until he has copied or dropped it.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { toast } from '../../../page/toast.ts';
@@ -35,7 +36,7 @@ export function saveRecovery(): Block {
 const unfitSentence = ([first, ...others]: readonly Unfit[]): string =>
   others.length
     ? `${others.length + 1} of your changes could not be saved.`
-    : `Your change of ${first?.place} could not be saved. ${first?.reason}`;
+    : `Your change of ${isolated(first?.place ?? '')} could not be saved. ${first?.reason}`;
 
 /** The user's own words, to copy or to give up. */
 function showUnfit(): void {
@@ -87,7 +88,7 @@ async function reviewConflicts(): Promise<void> {
   const apply = decide('Apply my conflicting values', true);
   apply.className = 'primary';
   const dialog = openDialog(
-    { title: 'Conflicting table changes', className: 'medium' },
+    { title: 'Conflicting table changes', className: 'large' },
     ...conflicts,
     make(
       'p',

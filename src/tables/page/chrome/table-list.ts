@@ -1,5 +1,6 @@
 // The board's tables: to be opened, renamed, put in another order and deleted.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
@@ -33,13 +34,13 @@ export function tableList(): Block {
 }
 
 function rowOf({ id, name }: CatalogEntry, isOpen: boolean): HTMLElement {
-  const open = button('', () => selectTable(id), { className: 'side-name', ariaLabel: `Open table ${name}` });
+  const open = button('', () => selectTable(id), { className: 'side-name', ariaLabel: `Open table ${isolated(name)}` });
   open.append(icon('table'), make('span', { dir: 'auto' }, name));
   if (isOpen) open.ariaCurrent = 'page';
   const options = iconButton(
     button('', () => tableOptions(id)),
     'more',
-    `Table options: ${name}`,
+    `Table options: ${isolated(name)}`,
   )!;
   options.classList.add('small');
   const row = make('div', { className: 'side-row', role: 'listitem', draggable: !isLocked() }, open, options);
@@ -119,7 +120,7 @@ async function tableOptions(id: string): Promise<void> {
     { disabled: locked, className: 'danger' },
   );
   const dialog = openDialog(
-    `Table: ${name}`,
+    `Table: ${isolated(name)}`,
     make('label', {}, make('span', {}, 'Table name'), field),
     status,
     make('div', { className: 'button-row' }, move('Move up', at - 1), move('Move down', at + 1), remove),

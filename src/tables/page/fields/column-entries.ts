@@ -1,6 +1,7 @@
 // The menu of a field: its settings, its place, and how the view treats it.
 
 import { confirmDialog } from '../../../chrome/page/dialogs.ts';
+import { isolated } from '../../../model/isolated.ts';
 import type { IconName } from '../../../page/icons.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
 import { holds } from '../../field-types.ts';
@@ -95,7 +96,7 @@ export const fieldEntries: readonly (readonly Entry[])[] = [
 
 async function remove(column: Column): Promise<void> {
   const { id, name } = column;
-  const question = `This column has related assets. Delete ${name}?`;
+  const question = `This column has related assets. Delete ${isolated(name)}?`;
   if (hasAssets(table(), column) && !(await confirmDialog(question, { title: 'Delete column' }))) return;
   await save(deleteColumns(table(), { id }, state!.catalog.tables));
 }

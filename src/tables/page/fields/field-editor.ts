@@ -1,6 +1,7 @@
 // The dialog in which a field gets its name, its type and what the type needs.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
@@ -74,7 +75,10 @@ export function openFieldEditor(
       description: description.value,
     };
     if (!field && isAmbiguous(table(), made.name))
-      throw new FieldFault(`Another field is called ${made.name}, and formulas read it. Use a name of its own.`, name);
+      throw new FieldFault(
+        `Another field is called ${isolated(made.name)}, and formulas read it. Use a name of its own.`,
+        name,
+      );
     if (field && made.options && losesOptions(table(), made))
       throw new FieldFault(
         'Keep options currently used by rows. Change those cells before removing or renaming an option.',

@@ -1,5 +1,6 @@
 // The options of a choice or tags field: their names, colours and order, and the one that new fields begin with.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
@@ -52,7 +53,7 @@ export function optionSettings(field: Partial<Column>): Settings {
 
   const rowOf = (option: string, at: number): HTMLElement => {
     const grip = make('span', { className: 'field-grip', draggable: true, title: 'Drag to move' }, icon('grip'));
-    const color = make('input', { type: 'color', value: colorAt(at), ariaLabel: `Colour for ${option}` });
+    const color = make('input', { type: 'color', value: colorAt(at), ariaLabel: `Colour for ${isolated(option)}` });
     color.addEventListener('input', () => colors.set(options[at]!, color.value));
     const name = make('input', { value: option, maxLength: 80, ariaLabel: `Option ${at + 1}`, autocomplete: 'off' });
     name.addEventListener('change', () => {
@@ -66,7 +67,7 @@ export function optionSettings(field: Partial<Column>): Settings {
       if (now !== before) colors.delete(before);
       if (usual === before) usual = now;
       options[at] = name.value = now;
-      color.ariaLabel = `Colour for ${now}`;
+      color.ariaLabel = `Colour for ${isolated(now)}`;
       drawDefault();
     });
     // New ones are typed one after the other. On one that nobody named, Enter ends the list and is the dialog's.
@@ -118,7 +119,7 @@ export function optionSettings(field: Partial<Column>): Settings {
     });
     return row;
   };
-  const drawDefault = (): void => void (defaults.textContent = `Default: ${usual || 'None'}`);
+  const drawDefault = (): void => void (defaults.textContent = `Default: ${isolated(usual || 'None')}`);
   const draw = (): void => {
     drawDefault();
     next = undefined;

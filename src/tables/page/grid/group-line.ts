@@ -1,5 +1,6 @@
 // The lines between records: the header of a section or a group, and the place to add a record to a section.
 
+import { isolated } from '../../../model/isolated.ts';
 import { make, update } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { renameField } from '../../../page/rename-field.ts';
@@ -85,8 +86,8 @@ export function drawGroupLine(element: HTMLElement, line: GridLine & { kind: 'gr
   name!.textContent = group.name;
   count!.textContent = String(group.rows.length);
   add!.hidden = more!.hidden = !isSection;
-  add!.ariaLabel = `Add row to ${group.name}`;
-  more!.ariaLabel = `Section actions: ${group.name}`;
+  add!.ariaLabel = `Add row to ${isolated(group.name)}`;
+  more!.ariaLabel = `Section actions: ${isolated(group.name)}`;
   allowToAdd(add!);
   if (isSection) drawSectionImages(element, name!, group.key);
   drawRails(railsDrawn.get(element)!, cell, rails);
@@ -104,7 +105,7 @@ export function drawAddLine(element: HTMLElement, { rails, sectionId }: GridLine
   const section = sectionId && table().sections?.find(({ id }) => id === sectionId)?.name;
   const label = table().rows.length || section ? 'Add row' : 'Add record';
   update(button.lastChild!, { textContent: label });
-  button.ariaLabel = section ? `Add row beneath ${section}` : label;
+  button.ariaLabel = section ? `Add row beneath ${isolated(section)}` : label;
   allowToAdd(button);
   drawRails(railsDrawn.get(element)!, cell, rails);
 }

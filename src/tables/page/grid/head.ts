@@ -1,5 +1,6 @@
 // The header of the grid: the fields' names, which can be dragged to another place, their widths and their menus.
 
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { type Beside, placeBeside } from '../../../page/floating.ts';
 import { whileHeld } from '../../../page/held.ts';
@@ -88,7 +89,7 @@ const headOf = new WeakMap<HTMLElement, Column>();
 
 function headCell(column: Column): HTMLElement {
   const title = make('button', { type: 'button', className: 'project-column-title', dir: 'auto' }, column.name);
-  title.title = column.description || `Edit ${column.name}`;
+  title.title = column.description || `Edit ${isolated(column.name)}`;
   title.disabled = isLocked();
   title.addEventListener('click', () => editField(column));
   const cell = make('th', { role: 'columnheader', ariaLabel: column.name }, title);
@@ -102,7 +103,7 @@ function headCell(column: Column): HTMLElement {
     if (groups.some(({ length }) => length)) openMenu(column.name, groups, beside, { isNamed: true });
   };
   if (columnEntries.length) {
-    const menu = iconButton(make('button', { type: 'button' }), 'chevron', `Column menu: ${column.name}`)!;
+    const menu = iconButton(make('button', { type: 'button' }), 'chevron', `Column menu: ${isolated(column.name)}`)!;
     menu.classList.add('tiny');
     menu.addEventListener('click', () => open(cell));
     cell.append(menu);
@@ -132,7 +133,7 @@ function grip(column: Column, cell: HTMLElement): HTMLElement {
 
 /** The description shows while the pointer or the focus is on its mark. */
 function descriptionMark({ name, description = '' }: Column): HTMLElement {
-  const mark = make('button', { type: 'button', ariaLabel: `Field description: ${name}` }, icon('alignleft'));
+  const mark = make('button', { type: 'button', ariaLabel: `Field description: ${isolated(name)}` }, icon('alignleft'));
   mark.className = 'project-description';
   let tip: HTMLElement | undefined;
   const hide = (): void => {

@@ -1,6 +1,7 @@
 // What the texts of cells stand for that come from a file or the clipboard: those that tables have written themselves, and
 // those of spreadsheets.
 
+import { isolated } from '../../../model/isolated.ts';
 import type { Item } from '../../../model/scene.ts';
 import { typedDate } from '../../../page/typed.ts';
 import { holds } from '../../field-types.ts';
@@ -22,8 +23,8 @@ export function cellReader(table: Table, members: readonly Member[] = [], plain 
     linked.set(column, ids);
     return namesIn(text, ids.keys()).map((name) => {
       const id = ids.get(name);
-      if (id === undefined) throw new Error(`Unknown record for ${column.name}: ${name}`);
-      if (!id) throw new Error(`Several records for ${column.name} are called ${name}.`);
+      if (id === undefined) throw new Error(`Unknown record for ${isolated(column.name)}: ${isolated(name)}`);
+      if (!id) throw new Error(`Several records for ${isolated(column.name)} are called ${isolated(name)}.`);
       return id;
     });
   };

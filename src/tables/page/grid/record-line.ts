@@ -1,6 +1,7 @@
 // A record in the grid: its tick and handle, and a cell for each field that is in view. A cell is drawn again only if
 // what it shows may have changed.
 
+import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
@@ -89,7 +90,7 @@ export function drawRecordLine(element: HTMLElement, row: Row, rails: Rails, dra
   element.classList.toggle('project-active-line', !!drawing.active && drawing.active.y === y);
   if (line.row !== row) {
     line.row = row;
-    line.tick.ariaLabel = `Select row ${nameOf(row)}`;
+    line.tick.ariaLabel = `Select row ${isolated(nameOf(row))}`;
   }
 
   const wanted = new Set(drawing.places.map(({ column }) => column.id));
@@ -149,7 +150,7 @@ export function openRecordMenu(id: string, beside: Parameters<typeof openMenu>[2
 
 /** Says which field and which of the shown records it belongs to. */
 function label(cell: DrawnCell, { name }: Column, place: number): void {
-  const text = `${name} row ${place}`;
+  const text = `${isolated(name)} row ${place}`;
   if (cell.label === text) return;
   cell.label = cell.element.ariaLabel = text;
   const more = cell.element.querySelector<HTMLElement>(':scope > .project-row-actions');

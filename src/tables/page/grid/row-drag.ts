@@ -1,5 +1,6 @@
 // Moving records by their handles: to another place, or into another section. All selected ones go along.
 
+import { isolated } from '../../../model/isolated.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { moveTableRows } from '../../records/row-order.ts';
@@ -112,7 +113,7 @@ function landingAt(under: Element | null, y: number, grid: HTMLElement, ids: rea
     const { left, width } = grid.getBoundingClientRect();
     const isBefore = y < (top + bottom) / 2;
     return {
-      caption: `Insert ${isBefore ? 'before' : 'after'} this row · ${nameOf(section)}`,
+      caption: `Insert ${isBefore ? 'before' : 'after'} this row · ${isolated(nameOf(section))}`,
       line: { left, width, top: (isBefore ? top : bottom) - 1, height: 2 },
       place: isBefore ? { beforeId: id } : { afterId: id },
       section,
@@ -120,9 +121,9 @@ function landingAt(under: Element | null, y: number, grid: HTMLElement, ids: rea
   }
   const group = under.closest<HTMLElement>('.project-section-row')?.dataset['groupKey'];
   if (!view.sections && view.groupBy && group !== undefined)
-    return { caption: `Move to ${shown().groups.find(({ key }) => key === group)?.name}`, group };
+    return { caption: `Move to ${isolated(shown().groups.find(({ key }) => key === group)?.name ?? '')}`, group };
   const { section, sectionFooter } = under.closest<HTMLElement>('[data-section], [data-section-footer]')?.dataset ?? {};
   const into = section ?? sectionFooter ?? (under.closest('.project-unsectioned, .project-add-row') ? '' : undefined);
   if (into === undefined) return nowhere;
-  return { caption: `Move into ${nameOf(into)}`, place: { sectionId: into }, section: into };
+  return { caption: `Move into ${isolated(nameOf(into))}`, place: { sectionId: into }, section: into };
 }

@@ -1,5 +1,6 @@
 // Cells that are about media, links and other records: what they show, and the dialogs and menus behind them.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { Beside } from '../../../page/floating.ts';
@@ -39,7 +40,7 @@ export const linkedRecords: CellKind = {
   draw(element, { row, column }) {
     const names = stored(row, column.id) ? display(row, column) : '';
     const open = (): void => openLinkedRecords(element, row, column);
-    const label = `${column.name}: ${names || 'empty'}`;
+    const label = `${isolated(column.name)}: ${isolated(names) || 'empty'}`;
     if (!names) {
       element.replaceChildren(plus(label, false, open));
       return;
@@ -136,7 +137,10 @@ export const source: CellKind = {
       const item = boardItem(version.itemId);
       const open = button('', () => openAsset(version.itemId), { ...textButton, disabled: !item });
       open.title = open.ariaLabel = 'Open linked asset in Quillfen';
-      open.append(brandMark(), make('span', {}, `v${version.number} · ${item ? itemName(item) : version.name}`));
+      open.append(
+        brandMark(),
+        make('span', {}, `v${version.number} · ${isolated(item ? itemName(item) : version.name)}`),
+      );
       parts.push(open);
     }
     if (outside) {
@@ -199,7 +203,9 @@ export const photos: CellKind = {
     }
     const open = (): Promise<void> => openRecord(row.id);
     const text = stored(row, column.id) ? display(row, column) : '';
-    element.replaceChildren(text ? button(text, open, textButton) : plus(`${column.name}: empty`, false, open));
+    element.replaceChildren(
+      text ? button(text, open, textButton) : plus(`${isolated(column.name)}: empty`, false, open),
+    );
   },
   edit(element, cell) {
     if (cell.column.imageAttachments) images.edit!(element, cell);

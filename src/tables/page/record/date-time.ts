@@ -1,6 +1,7 @@
 // Fields for instants, which show them as the clocks of the table's time zone do. Where a clock change leaves a doubt, the
 // user can write the offset himself.
 
+import { isolated } from '../../../model/isolated.ts';
 import { dateField } from '../../../page/date-field.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
@@ -48,14 +49,14 @@ function momentField(label: string, value: Value | undefined, zone: string) {
   const shown = localTimestamp(before, zone);
   const [day, time = ''] = shown.split('T');
   const date = dateField(label, day);
-  const clock = make('input', { type: 'time', value: time, ariaLabel: `${label} time` });
+  const clock = make('input', { type: 'time', value: time, ariaLabel: `${isolated(label)} time` });
   const offset = make('input', { placeholder: 'Optional: 2026-11-01T01:30:00-04:00', spellcheck: false });
   const because = (error: unknown, field: HTMLElement): never => {
     throw error instanceof FieldFault ? error : new FieldFault((error as Error).message, field);
   };
   return {
     field: make('div', { className: 'date-and-time' }, labelled(label, date.element), clock),
-    override: labelled(`${label} ISO offset override`, offset),
+    override: labelled(`${isolated(label)} ISO offset override`, offset),
     read(): string {
       const text = offset.value.trim();
       try {
@@ -66,7 +67,8 @@ function momentField(label: string, value: Value | undefined, zone: string) {
       try {
         const [day, time] = [date.read(), clock.value];
         // Half a time has no value, and must not empty the cell.
-        if (clock.validity.badInput || !day !== !time) because(new Error(`Check ${label}.`), day ? clock : date.input);
+        if (clock.validity.badInput || !day !== !time)
+          because(new Error(`Check ${isolated(label)}.`), day ? clock : date.input);
         // The fields know no seconds.
         if (`${day}T${time}` === shown) return before;
         return day && zonedInstant(`${day}T${time.slice(0, 5)}`, zone);

@@ -1,5 +1,6 @@
 // What stands in the details of a record for each field: what changes its value, in the form that suits its type.
 
+import { isolated } from '../../../model/isolated.ts';
 import { type DateField, dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
 import { holds } from '../../field-types.ts';
@@ -67,7 +68,7 @@ function nameInput({ name }: Column): FieldInput {
 function checked(field: HTMLInputElement, name: string): string {
   if (field.validity.valid) return field.value;
   field.focus();
-  throw new Error(`Check ${name}.`);
+  throw new Error(`Check ${isolated(name)}.`);
 }
 
 function tickInput({ name }: Column): FieldInput {
@@ -122,7 +123,7 @@ function longInput({ name }: Column): FieldInput {
     element: field,
     write: (value) => void (field.value = plainValue(value)),
     read() {
-      if (field.value.length > cellTextLimit) throw new Error(`${name} is too long.`);
+      if (field.value.length > cellTextLimit) throw new Error(`${isolated(name)} is too long.`);
       return field.value;
     },
   };

@@ -1,5 +1,6 @@
 // The records that a field links to: picked from a list, opened from there, or made anew.
 
+import { isolated } from '../../../model/isolated.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { Failure, withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { attachRelations, relationTarget } from '../../formulas/relations.ts';
@@ -84,7 +85,7 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
       if (!isHere()) return;
       target = found;
       const hint = most === 1 ? 'Select one' : 'Select records';
-      list.update(namesOf(found), `${board && `${board} / `}${found.name} · ${hint}`);
+      list.update(namesOf(found), `${board && `${isolated(board)} / `}${isolated(found.name)} · ${hint}`);
     } catch (error) {
       list.update([], column.name);
       list.showError(`${(error as Error).message} Existing links are retained.`);

@@ -1,5 +1,6 @@
 // The objects of the board that a record is linked to: their tags, and the dialog that chooses them.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
@@ -24,7 +25,7 @@ export function linkTags(row: Row, isStill = isLocked()): HTMLElement[] {
       mutateRecord(row.id, (record) => {
         record.links = record.links?.filter((other) => !isSameLink(other, link)) ?? [];
       });
-    tag.append(iconButton(button('', unlink, { tabIndex: -1 }), 'close', `Unlink ${name}`)!);
+    tag.append(iconButton(button('', unlink, { tabIndex: -1 }), 'close', `Unlink ${isolated(name)}`)!);
     return tag;
   });
 }
@@ -53,7 +54,7 @@ export function chooseObjects(id: string): void {
   const links = row.links ?? [];
   const objects = boardObjects().map(({ link, name, type }) => {
     const box = make('input', { type: 'checkbox', checked: links.some((other) => isSameLink(other, link)) });
-    const text = make('span', { dir: 'auto' }, `${name} · ${type}`);
+    const text = make('span', { dir: 'auto' }, `${isolated(name)} · ${type}`);
     return { link, name, box, element: make('label', { className: 'project-tick' }, box, text) };
   });
   const apply = async (): Promise<void> => {

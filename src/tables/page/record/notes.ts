@@ -1,5 +1,6 @@
 // What reviewers said about the media of a record.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { notesPreview, type ReviewNote } from '../../records/review-notes.ts';
@@ -35,7 +36,12 @@ export function showNotes(row: Row): void {
 
 function noteBlock(note: ReviewNote, leave: () => void): HTMLElement {
   const { id, itemId, assetName, version, author, text, resolved, start, end, replies = [] } = note;
-  const about = [author || 'Review', version !== undefined && `v${version}`, assetName, resolved && 'Resolved'];
+  const about = [
+    isolated(author || 'Review'),
+    version !== undefined && `v${version}`,
+    assetName && isolated(assetName),
+    resolved && 'Resolved',
+  ];
   const open = (time?: number): Promise<void> => {
     leave();
     return openAsset(itemId, time, time === undefined ? undefined : id);

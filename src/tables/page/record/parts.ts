@@ -1,6 +1,7 @@
 // What the details of a record consist of, in order: its name, what people look for first, then all the rest in a part that
 // folds.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
@@ -145,7 +146,7 @@ function mediaPart(row: Row, column: Column): Made {
     if (holds(column.type) === 'source') editSource(latest, column);
     else pickMedia('Link board asset', (itemId) => attach(latest, itemId, { asset: column }));
   };
-  const edit = button('Edit', change, { className: 'record-action', ariaLabel: `Edit ${column.name}` });
+  const edit = button('Edit', change, { className: 'record-action', ariaLabel: `Edit ${isolated(column.name)}` });
   const part = textPart((row) => {
     latest = row;
     edit.disabled = isLocked();
@@ -245,7 +246,7 @@ function versionsPart(row: Row): Part {
       add.disabled = isLocked();
       if (!version) return;
       drawPreview(picture, row);
-      name.textContent = `Latest: v${version.number} · ${version.name}`;
+      name.textContent = `Latest: v${version.number} · ${isolated(version.name)}`;
     },
   };
 }

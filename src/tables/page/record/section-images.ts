@@ -1,5 +1,6 @@
 // The images of a section: one of them, its cover, stands in its header.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
@@ -44,18 +45,18 @@ export function drawSectionImages(line: HTMLElement, name: HTMLElement, id: stri
       isLocked,
     );
   }
-  line.ariaLabel = `Section ${section.name}`;
+  line.ariaLabel = `Section ${isolated(section.name)}`;
   const cover = coverOf(section);
   const { manage, picture } = drawn;
   manage.disabled = isLocked();
-  manage.title = manage.ariaLabel = `${cover ? 'Manage images for' : 'Add images to'} ${section.name}`;
+  manage.title = manage.ariaLabel = `${cover ? 'Manage images for' : 'Add images to'} ${isolated(section.name)}`;
   line.classList.toggle('table-section-has-image', !!cover);
   const key = `${id} ${cover}`;
   if (drawn.cover === key) return;
   drawn.cover = key;
   picture.replaceChildren();
   if (!cover) return;
-  const image = smallImage({ section }, cover, `${section.name} cover`);
+  const image = smallImage({ section }, cover, `${isolated(section.name)} cover`);
   image.classList.add('table-section-image-small');
   image.addEventListener('click', (event) => {
     event.stopPropagation();
@@ -104,7 +105,7 @@ function manageImages(id: string): void {
     return make('div', {}, open, make('span', {}, use, remove));
   };
   const dialog = openDialog(
-    `Images for ${section.name}`,
+    `Images for ${isolated(section.name)}`,
     make(
       'div',
       { className: 'table-section-image-list' },

@@ -1,5 +1,6 @@
 // Moving a section by dragging it: onto another one to nest it, to the edges of another one to stand beside it.
 
+import { isolated } from '../../../model/isolated.ts';
 import { run } from '../../../page/results.ts';
 import { moveSection } from '../../records/sections.ts';
 import { startMove, type Target } from '../grid/moving.ts';
@@ -39,10 +40,10 @@ export function dragSection(event: PointerEvent, id: string, scrolls: HTMLElemen
       const name = table().sections?.find((section) => section.id === target)?.name ?? '';
       if (mode === 'inside') {
         mark(entry);
-        return { caption: `Move into ${name}`, target, mode };
+        return { caption: `Move into ${isolated(name)}`, target, mode };
       }
       const line = { left, width, top: (mode === 'before' ? upper : upper + height) - 1, height: 2 };
-      return { caption: `Insert ${mode} ${name}`, target, mode, line };
+      return { caption: `Insert ${mode} ${isolated(name)}`, target, mode, line };
     },
     drop: run(({ target, mode, isTop }) => {
       if (target || isTop) return slide(() => mutate((copy) => moveSection(copy, id, target, mode)), id);

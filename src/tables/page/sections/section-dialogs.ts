@@ -1,6 +1,7 @@
 // A section's settings, and the making of a new one.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
@@ -152,7 +153,7 @@ export function openSection(id: string): void {
   const leave = closeSettings();
   leave.addEventListener('click', () => void finish());
   const dialog = openDialog(
-    `Section: ${found.name}`,
+    `Section: ${isolated(found.name)}`,
     leave,
     labelled('Section name', name),
     ...[labelled('Link to a board group', group), hint()],

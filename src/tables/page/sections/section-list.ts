@@ -1,5 +1,6 @@
 // The sections of the open table in the sidebar, as a tree. It folds with the grid.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
@@ -69,11 +70,11 @@ function rowOf({ section, rows, depth = 0 }: Entry, tree: HTMLElement, isManaged
   });
   fold.append(icon('chevron'));
   fold.className = 'section-fold';
-  fold.ariaLabel = `Toggle section ${name}`;
+  fold.ariaLabel = `Toggle section ${isolated(name)}`;
   fold.ariaExpanded = String(!isFolded);
   const open = button('', () => isManaged || showSection(id), { className: 'side-name' });
   open.append(make('span', { dir: 'auto' }, name));
-  open.ariaLabel = `${name} · ${rows.length}`;
+  open.ariaLabel = `${isolated(name)} · ${rows.length}`;
   if (isManaged) {
     open.title = 'Double-click to rename';
     open.addEventListener('dblclick', () => openSection(id));
@@ -81,7 +82,7 @@ function rowOf({ section, rows, depth = 0 }: Entry, tree: HTMLElement, isManaged
   const manage = iconButton(
     button('', () => openSection(id)),
     'more',
-    `Manage ${name}`,
+    `Manage ${isolated(name)}`,
   )!;
   manage.classList.add('small');
   const row = make('div', { className: 'side-row section-row', role: 'listitem' });

@@ -1,6 +1,7 @@
 // What must be right about a change of tables before it is kept. Whatever is wrong is refused in a sentence, and nothing
 // has happened. Faults that were there before don't stand in the way of other edits.
 
+import { isolated } from '../../../model/isolated.ts';
 import { assertAllowed, assertValid } from '../../changes/allowed.ts';
 import { withoutAudit } from '../../changes/canonical-table.ts';
 import type { TableSchema } from '../../changes/catalog.ts';
@@ -66,7 +67,7 @@ async function assertTable(
   for (const column of table.columns) {
     const old = before?.columns.find(({ id }) => id === column.id);
     const isKept = old !== undefined && JSON.stringify(old) === JSON.stringify(column);
-    const place = { table, column, schemas, location: `${table.name} / ${column.name}` };
+    const place = { table, column, schemas, location: `${isolated(table.name)} / ${isolated(column.name)}` };
     if (holds(column.type) === 'records') await assertLinks(place, isKept ? before! : undefined, context);
     else if (!isKept) assertReads(place, context.catalog);
   }
@@ -92,7 +93,11 @@ async function assertLinks(place: Place, before: Table | undefined, context: Boa
   const existing = new Set(records?.rows.map(({ id }) => id));
   for (const id of added)
     if (!existing.has(id))
-      refuse(location, 'values', `Record ${id} is unavailable in ${target.name}. Inspect current record IDs.`);
+      refuse(
+        location,
+        'values',
+        `Record ${id} is unavailable in ${isolated(target.name)}. Inspect current record IDs.`,
+      );
 }
 
 function addedLinks(table: Table, column: Column, before: Table | undefined): Set<string> {
@@ -129,9 +134,13 @@ function assertReads({ table, column, schemas, location }: Place, catalog: Catal
   if (!source || (!sourceTable && (!link || holds(link.type) !== 'records')))
     refuse(location, 'linkColumn', 'Choose a record-link field and available source table.');
   if (lookupColumn && !source.columns.some(({ id }) => id === lookupColumn))
-    refuse(location, 'lookupColumn', `Choose a current field in ${source.name}.`);
+    refuse(location, 'lookupColumn', `Choose a current field in ${isolated(source.name)}.`);
   if (!sourceTable) return;
   const back = source.columns.find(({ id }) => id === sourceLinkColumn);
   if (!back || holds(back.type) !== 'records' || (back.targetTable || source.id) !== table.id)
-    refuse(location, 'sourceLinkColumn', `Choose a record field linking ${source.name} back to ${table.name}.`);
+    refuse(
+      location,
+      'sourceLinkColumn',
+      `Choose a record field linking ${isolated(source.name)} back to ${isolated(table.name)}.`,
+    );
 }

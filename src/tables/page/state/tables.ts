@@ -1,6 +1,7 @@
 // The tables of the open board, and the one that is open. Everything that changes a table goes through `mutate`: the
 // change is seen at once, and stored behind it.
 
+import { isolated } from '../../../model/isolated.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
 import { painted } from '../../../page/frames.ts';
 import { holdKeys } from '../../../page/hold-keys.ts';
@@ -105,8 +106,8 @@ export const names: Names = { ...boardNames, person: personName };
 /** Why the user can't change a locked cell. */
 export function lockReason({ type, name }: Column): string {
   if (isStale()) return 'Please wait for the current change to finish.';
-  if (readonlyTypes.has(type)) return `${name} is filled in by itself.`;
-  if (state?.access === 'assigned') return `You cannot edit ${name} on this record.`;
+  if (readonlyTypes.has(type)) return `${isolated(name)} is filled in by itself.`;
+  if (state?.access === 'assigned') return `You cannot edit ${isolated(name)} on this record.`;
   return 'You do not have permission to edit these cells.';
 }
 

@@ -1,5 +1,6 @@
 // A template may link to tables that this board doesn't have: the user chooses others in their place.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { isShared, linkTargets, type TableTemplate, withTargets } from '../../changes/templates.ts';
@@ -56,7 +57,11 @@ async function withSharedTargets({ columns }: TableTemplate): Promise<readonly C
   const places: ({ id: string; name: string; columns: Fields } & Pick<Column, 'targetBoard' | 'targetTable'>)[] = [
     ...tables.map(({ id, name, columns }) => ({ id, name, columns: columns as Fields, targetTable: id })),
     ...referenceSources.map(({ sourceBoard, sourceBoardName, sourceTable, table }) => ({
-      ...{ id: `${sourceBoard}:${sourceTable}`, name: `${sourceBoardName} / ${table.name}`, columns: table.columns },
+      ...{
+        id: `${sourceBoard}:${sourceTable}`,
+        name: `${isolated(sourceBoardName)} / ${isolated(table.name)}`,
+        columns: table.columns,
+      },
       ...{ targetBoard: sourceBoard, targetTable: sourceTable },
     })),
   ];
@@ -66,7 +71,7 @@ async function withSharedTargets({ columns }: TableTemplate): Promise<readonly C
     'Choose shared template targets',
     'This destination has no grant for one or more source tables. Choose an available shared or local replacement. Column definitions only; zero records and no copied values.',
     'Choose every replacement table and value field.',
-    missing.map(({ id, name }) => labelled(`Replace ${name}`, chosen.get(id)!)),
+    missing.map(({ id, name }) => labelled(`Replace ${isolated(name)}`, chosen.get(id)!)),
     () =>
       columns.flatMap((column) => {
         const place = places.find(({ id }) => id === chosen.get(column.linkColumn ?? '')?.value);
@@ -74,7 +79,7 @@ async function withSharedTargets({ columns }: TableTemplate): Promise<readonly C
         const choices = nameChoices(place.columns, 'Choose a permitted field');
         const select = selectOf(choices, fields.get(column.id)?.value);
         fields.set(column.id, select);
-        return [labelled(`${column.name} value field`, select)];
+        return [labelled(`${isolated(column.name)} value field`, select)];
       }),
   );
   if (!isDone) return undefined;
@@ -124,7 +129,7 @@ async function withLocalTargets(template: TableTemplate): Promise<Column[] | und
       const list = backs.get(column.id) ?? selectOf([]);
       fillSelect(list, nameChoices(back, 'Choose a linked-record field'), list.value);
       backs.set(column.id, list);
-      made.push(labelled(`${column.name} · link back to this table`, list));
+      made.push(labelled(`${isolated(column.name)} · link back to this table`, list));
     }
     if (column.lookupColumn) {
       const old = targets.find(({ id }) => id === source)?.columns.find(({ id }) => id === column.lookupColumn)?.name;
@@ -132,7 +137,7 @@ async function withLocalTargets(template: TableTemplate): Promise<Column[] | und
       const list = values.get(column.id) ?? selectOf([]);
       fillSelect(list, nameChoices(fields, 'Choose a value field'), list.value || (alike ?? ''));
       values.set(column.id, list);
-      made.push(labelled(`${column.name} · value field`, list));
+      made.push(labelled(`${isolated(column.name)} · value field`, list));
     }
     return made;
   };
@@ -140,7 +145,9 @@ async function withLocalTargets(template: TableTemplate): Promise<Column[] | und
     'Choose template targets',
     'Choose same-board replacements. The template copies column definitions and creates zero records.',
     'Choose every replacement table and field.',
-    missing.map((id) => labelled(`Replace ${targets.find((target) => target.id === id)?.name ?? id}`, chosen.get(id)!)),
+    missing.map((id) =>
+      labelled(`Replace ${isolated(targets.find((target) => target.id === id)?.name ?? id)}`, chosen.get(id)!),
+    ),
     () => columns.flatMap(dependents),
   );
   if (!isDone) return undefined;

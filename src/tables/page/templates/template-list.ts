@@ -1,6 +1,7 @@
 // Templates in the sidebar: to start an empty table with, and to keep how this one is built.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { toast } from '../../../page/toast.ts';
@@ -63,7 +64,7 @@ function tileOf({ name, type, options = [] }: Column): HTMLElement {
     return typeof option === 'string' ? option : (name ?? label ?? '');
   });
   const tile = make('div', {}, make('b', { dir: 'auto' }, name), make('span', {}, kind));
-  if (names.length) tile.append(make('small', { dir: 'auto' }, names.join(' · ')));
+  if (names.length) tile.append(make('small', { dir: 'auto' }, names.map(isolated).join(' · ')));
   return tile;
 }
 

@@ -1,5 +1,6 @@
 // Records in the days on which they take place: a month, a week or a day, and beside it those without dates.
 
+import { isolated } from '../../../model/isolated.ts';
 import { dateField } from '../../../page/date-field.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
@@ -181,8 +182,8 @@ function spanOf(
   const range = rangeOf(row)!;
   const span = button('', () => openRecord(row.id), { className: 'project-span' });
   span.append(make('span', { dir: 'auto' }, title));
-  span.ariaLabel = `Open scheduled row ${title}`;
-  span.title = `${title} · ${range.start} → ${range.end}`;
+  span.ariaLabel = `Open scheduled row ${isolated(title)}`;
+  span.title = `${isolated(title)} · ${range.start} → ${range.end}`;
   span.dataset['record'] = row.id;
   span.style.left = `${((start - from) / columns) * 100}%`;
   span.style.width = `${((end - start + 1) / columns) * 100}%`;
@@ -211,12 +212,15 @@ function drawUnscheduled(place: HTMLElement): void {
     make('h3', {}, `Unscheduled · ${rows.length}`),
     ...rows.map((row) => {
       const title = titleOf(row);
-      const open = button(title, () => openRecord(row.id), { className: 'row-name', ariaLabel: `Open row ${title}` });
+      const open = button(title, () => openRecord(row.id), {
+        className: 'row-name',
+        ariaLabel: `Open row ${isolated(title)}`,
+      });
       open.dataset['record'] = row.id;
       const schedule = iconButton(
         button('', () => askWhen(row), { disabled: isLocked() }),
         'calendar',
-        `Schedule ${title}`,
+        `Schedule ${isolated(title)}`,
       )!;
       schedule.classList.add('small');
       return make('div', {}, open, schedule);

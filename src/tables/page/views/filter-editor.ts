@@ -1,6 +1,7 @@
 // The popover behind "Filter": conditions that hide records in this view only. Nothing changes before "Apply".
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { calendarFor } from '../../../page/date-field.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
@@ -194,7 +195,7 @@ function selectionEditor(condition: ViewFilter, column: Column): HTMLElement[] {
   let choices: readonly FilterChoice[] = filterChoices(table(), column, state!.members);
   let fault = '';
   const search = make('input', { type: 'search', autocomplete: 'off' });
-  search.placeholder = search.ariaLabel = `Find ${column.name}`;
+  search.placeholder = search.ariaLabel = `Find ${isolated(column.name)}`;
   const list = make('div', { className: 'filter-choices' });
   const draw = (): void => {
     const chosen = new Set(condition.values);

@@ -1,5 +1,6 @@
 // A card of the kanban board. With very many cards, only those near the view have a body.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
@@ -56,7 +57,7 @@ export function makeCard(id: string, move: (lane: string) => unknown): TaskCard 
       const name = titleOf(row);
       if (title.textContent !== name) {
         title.textContent = name;
-        title.ariaLabel = `Open row ${name}`;
+        title.ariaLabel = `Open row ${isolated(name)}`;
       }
       mover.disabled = isCellLocked(row, drawing.column);
     },

@@ -1,5 +1,6 @@
 // Records as cards, in a lane for each value of a field. Moving a card changes its record.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
@@ -171,7 +172,7 @@ function landingAt({ x, y }: Point, ids: readonly string[], lanes: ReadonlyMap<s
   const others = [...lane.cards.children].filter(
     (card): card is HTMLElement => !ids.includes((card as HTMLElement).dataset['row']!),
   );
-  const caption = `Move to ${lane.name}`;
+  const caption = `Move to ${isolated(lane.name)}`;
   const next = others.find((card) => card.getBoundingClientRect().bottom > y);
   if (!next) return { caption, lane: value };
   const { left, top, width } = next.getBoundingClientRect();

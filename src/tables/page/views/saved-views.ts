@@ -1,6 +1,7 @@
 // Named views: one for each member who wants it, or for the whole team. They stand behind the layouts, and the line above
 // the view says how it differs from the one that was opened.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
@@ -73,7 +74,7 @@ function tabOf({ id, name, description, scope, locked }: SavedView): HTMLElement
     if (saved) applyView(saved.config, id);
   });
   open.append(icon('layers'), make('span', { dir: 'auto' }, name));
-  open.title = [description, scope === 'personal' ? 'Personal' : 'Team', locked && 'Locked']
+  open.title = [description && isolated(description), scope === 'personal' ? 'Personal' : 'Team', locked && 'Locked']
     .filter(Boolean)
     .join(' · ');
   open.ariaCurrent = id === activeViewId ? 'page' : 'false';
@@ -83,7 +84,7 @@ function tabOf({ id, name, description, scope, locked }: SavedView): HTMLElement
       if (saved) showOptions(saved);
     }),
     'more',
-    `View options: ${name}`,
+    `View options: ${isolated(name)}`,
   )!;
   more.classList.add('small');
   return make('div', { className: 'project-saved-tab', role: 'listitem' }, open, more);
