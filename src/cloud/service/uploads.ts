@@ -132,7 +132,8 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
       // It stops halfway when the disk is nearly full, and only then says why.
       for (let sent = 0; sent < content.length; )
         sent += (await file.write(content, sent, content.length - sent, start + begun + sent)).bytesWritten;
-      if (end === length) await file.datasync();
+      // Also a piece: it doesn't come again, should the power fail before the next.
+      await file.datasync();
     } finally {
       await file.close();
     }
