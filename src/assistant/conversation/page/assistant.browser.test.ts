@@ -333,6 +333,12 @@ test('what is typed after it was closed is the board’s, and stands in no draft
   });
   await assistant.evaluate(() => new Promise((done) => setTimeout(done, 50)));
   expect(await page.evaluate(() => document.activeElement?.localName)).toBe('button');
+
+  // What is typed counts from when the board gives it back, also before this page hears of that.
+  await hear({ type: 'quillfen-collapsed' });
+  await page.evaluate(() => document.querySelector('iframe')!.focus());
+  await page.keyboard.type('?');
+  await expect.poll(written).toBe('Hi!Hi!?');
 });
 
 test('a right press offers what can be done with the text there', async () => {

@@ -36,6 +36,8 @@ export function closed(since = Infinity): void {
 
 export function followKeys(): void {
   addEventListener('pointerdown', opened, true);
+  // The board gives the keyboard to this page a moment before it says so.
+  addEventListener('focus', opened);
   const follow = (event: KeyboardEvent): void => {
     if (isClosed) {
       event.preventDefault();
