@@ -3,6 +3,7 @@
 
 import { markChanged } from '../../canvas/page/board/edits.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
+import { touched } from '../../canvas/page/board/touched.ts';
 import { editWidget } from '../../canvas/page/kinds/widget.ts';
 import type { Face } from '../../canvas/page/view/items.ts';
 import { renameField } from '../../canvas/page/view/rename-field.ts';
@@ -71,6 +72,8 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   function show(...content: HTMLElement[]): void {
     body.replaceChildren(...content);
     mark();
+    // Its card may be larger now, or fit again.
+    if (element.isConnected) touched.tell({ items: [item] });
   }
 
   function mark(): void {

@@ -74,6 +74,13 @@ test('a widget is drawn, written, run and finished', async () => {
   expect(await record()).toMatchObject({ x: 300, y: 200, w: 100, h: 80, name: 'Widget', text: 'Widget: Widget' });
   await page.keyboard.type('hello');
   expect(await page.getByLabel('HTML code').inputValue()).toBe('hello');
+  // The card is larger than the widget, and has the place of its handles until it is done.
+  const handle = page.locator('.item-handles > .resize-handle[data-corner="se"]');
+  await handle.waitFor({ state: 'hidden' });
+  await press('Preview');
+  await handle.waitFor();
+  await press('Code');
+  await handle.waitFor({ state: 'hidden' });
 
   await board.show({ items: [widget()] });
   await page.getByLabel('HTML code').fill('<b>0</b>');

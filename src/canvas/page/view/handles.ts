@@ -13,6 +13,7 @@ import { boardLeaves } from '../board/scene.ts';
 import { groupSelection, selectedAnnotations, selectedItems, selectionChanged } from '../board/selection.ts';
 import { assetFocus, isHidden, itemLocked, reviewId, shownChanged } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
+import { nodes } from './items.ts';
 
 let frame: HTMLElement;
 /** The one item that has handles now. */
@@ -35,7 +36,7 @@ export function installHandles(): void {
 function draw(): void {
   const items = groupSelection.size || selectedAnnotations.size || assetFocus || reviewId ? [] : selectedItems();
   const only = items.length === 1 ? items[0]! : undefined;
-  shown = only && canEdit() && !itemLocked(only) && !isHidden(only) ? only : undefined;
+  shown = only && canEdit() && !itemLocked(only) && !isHidden(only) && !isOutgrown(only) ? only : undefined;
   update(frame, { hidden: !shown });
   if (!shown) return;
   const { x, y, w, h, rotation = 0, id } = shown;
@@ -49,6 +50,14 @@ function draw(): void {
   frame.dataset['of'] = id;
   for (const handle of frame.children as HTMLCollectionOf<HTMLElement>)
     handle.dataset[handle.className === 'rotation-handle' ? 'rotateItem' : 'item'] = id;
+}
+
+/** While a small widget is written, its card is larger, and lies where the handles would be. */
+function isOutgrown({ id, w, h }: Item): boolean {
+  const element = nodes.get(id);
+  if (!element?.querySelector('.widget-code-editor')) return false;
+  // These are whole pixels.
+  return element.offsetWidth > w + 1 || element.offsetHeight > h + 1;
 }
 
 /**
