@@ -88,6 +88,9 @@ test('three members see and hear each other in the call of their board', async (
     await expect.poll(() => loudness(page)).toBeGreaterThan(0.01);
   }
   if (process.env['SHOT']) await ilse.screenshot({ path: `${process.env['SHOT']}-1.png` });
+  // In the smallest window, too, the chat lies beside the cameras and not over them.
+  await ilse.setViewportSize({ width: 550, height: 420 });
+  await ilse.locator('#cameras [data-camera="on"] video').click({ trial: true });
 
   await mara.click('#share');
   await mara.click('.source');
