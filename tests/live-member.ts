@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { writeBoard } from '../src/boards/core/board-text.ts';
-import { CloudScenes, type RecoveryQuestion } from '../src/cloud/core/cloud-scenes.ts';
+import { CloudScenes, type RecoveryChoice, type RecoveryQuestion } from '../src/cloud/core/cloud-scenes.ts';
 import type { LiveBoard } from '../src/cloud/core/live-board.ts';
 import { type LiveBoards, liveBoards } from '../src/cloud/core/live-boards.ts';
 import { heard, type Live, type LiveEvent, merged, opened, unsent } from '../src/cloud/live.ts';
@@ -33,6 +33,11 @@ export class LiveMember {
   access = '';
   /** What the user was asked when the board didn't open. */
   readonly asked: RecoveryQuestion[] = [];
+  /** Whoever can wait for the service does. */
+  choose = async (heard?: AbortSignal): Promise<RecoveryChoice> => {
+    if (heard) await new Promise((resolve) => heard.addEventListener('abort', resolve));
+    return 'cancel';
+  };
   /** Every list that has left the page. */
   readonly sent: string[] = [];
   readonly #flights = new Set<Promise<unknown>>();
@@ -50,9 +55,9 @@ export class LiveMember {
       api: this.api,
       saveArchive: async () => {},
       openArchive: async () => writeBoard(null),
-      chooseRecovery: async (question) => {
+      chooseRecovery: async (question, heard) => {
         this.asked.push(question);
-        return 'cancel';
+        return this.choose(heard);
       },
     });
     const boards = liveBoards({

@@ -179,6 +179,14 @@ test('a service that doesn’t answer holds up neither another board nor the end
   const silence = { path: `/api/boards/${id}/canvas*`, count: 1000, effect: { delay: 60_000 } };
   for (const method of ['GET', 'POST']) await service.diagnose('rules', { ...silence, method });
   await writeNote(mara, 'Oak');
+  // Whoever goes to a board that doesn't come is soon asked, and can stay.
+  const other = await teamBoard('Tables');
+  await service.diagnose('rules', { ...silence, method: 'GET', path: `/api/boards/${other}/canvas` });
+  const coming = mara.page.evaluate((next) => board.openLinkedBoard(next), other);
+  await mara.answerBox('Cancel');
+  expect(await coming).toEqual({ ok: true, value: false });
+  await writeNote(mara, 'Elm');
+  await mara.page.keyboard.press('Control+z');
   await mara.page.click('#new-board-tab');
   await expect.poll(() => mara.page.title()).toBe('Untitled board - Quillfen');
   for (const method of ['GET', 'POST']) await service.diagnose('rules', { ...silence, method, count: 0 });

@@ -33,15 +33,19 @@ export const createCloudFetch =
 /** Somebody answers there, who can't be trusted. */
 export class Refused extends Error {}
 
+/** Has the client given up waiting? */
+export function isLate(failure: unknown): boolean {
+  const { name, cause = failure } = Object(failure) as Error;
+  const { name: first, code } = Object(cause) as { name?: string; code?: string };
+  // So the client calls the refusal of a proxy, which has come in time.
+  return code !== 'UND_ERR_ABORTED' && [name, first, code].some((word) => word && tooSlow.has(word));
+}
+
 /** What the user reads when there was no answer, or only a part of one. */
 export function unreachable(cause: unknown): Error {
   if (cause instanceof TooLarge) return cause;
-  const { name, code } = ((cause as Error).cause ?? cause) as { name?: string; code?: string };
-  // So the client calls the refusal of a proxy, which has come in time.
-  const isRefused = code === 'UND_ERR_ABORTED';
-  const isLate = !isRefused && [(cause as Error).name, name, code].some((word) => word && tooSlow.has(word));
   return new Error(
-    isLate
+    isLate(cause)
       ? 'The connection to Quillfen timed out. Please try again.'
       : 'Could not reach Quillfen. Check your connection and try again. You can still work on a local canvas.',
     { cause },

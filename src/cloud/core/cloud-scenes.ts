@@ -31,6 +31,8 @@ export type RecoveryQuestion = {
   canResume: boolean;
   /** The copy is that of a live board, with all its media. */
   completeCache?: boolean;
+  /** There is no copy: the user can only go on waiting, or stay where he is. */
+  hasNone?: boolean;
 };
 export type RecoveryChoice = 'local' | 'recover' | 'server' | 'cancel';
 
@@ -46,7 +48,8 @@ export type CloudScenesOptions = {
   /** Both check the board. */
   saveArchive(path: string, scene: BoardText): Promise<unknown>;
   openArchive(path: string): Promise<BoardText>;
-  chooseRecovery?(question: RecoveryQuestion): Promise<RecoveryChoice>;
+  /** `signal` takes the question back, which counts as a cancel. */
+  chooseRecovery?(question: RecoveryQuestion, signal?: AbortSignal): Promise<RecoveryChoice>;
 };
 
 type Pending = { boardId?: string; name?: string; baseRevision?: number; sceneHash?: string };
@@ -169,8 +172,8 @@ export class CloudScenes {
     };
   }
 
-  choose = async (question: RecoveryQuestion): Promise<RecoveryChoice> =>
-    (await this.options.chooseRecovery?.(question)) ?? 'local';
+  choose = async (question: RecoveryQuestion, signal?: AbortSignal): Promise<RecoveryChoice> =>
+    (await this.options.chooseRecovery?.(question, signal)) ?? 'local';
 
   /** Sends the board as a whole. The same board isn't packed again after a failure. */
   async save(scene: BoardText, onProgress?: (sent: number, size: number) => void): Promise<Saved> {

@@ -54,6 +54,20 @@ async function start(name: string) {
 const add = (member: LiveMember, id: string) => member.edit(({ items }) => void items.push(item(id, { type: 'note' })));
 const ids = ({ items }: { items: readonly { id: string }[] } = { items: [] }) => items.map(({ id }) => id);
 
+test('after a change of network a board opens on the next line, though the last one never says so', async () => {
+  const { service, ilse, open } = await start('next-line');
+  const line = await lineTo(service.origin);
+  const there = Object.assign(callAt(line.origin, ilse.token), ilse, { origin: line.origin });
+  await open(there as TestMember).then((member) => member.stop());
+  line.lose();
+  const member = await open(there as TestMember);
+  add(member, 'oak');
+  await member.finish();
+  member.stop();
+  line.close();
+  await service.stop();
+});
+
 test('whoever loses the right to edit in the middle of it keeps a copy, and looks on from then on', async () => {
   const { service, ilse, role, open } = await start('role');
   const member = await open(ilse);

@@ -7,6 +7,7 @@ import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { BoardLoad } from '../../boards/board-files.ts';
 import { readBoard } from '../../boards/core/board-text.ts';
+import type { TeamBoard } from '../../boards/core/open-board.ts';
 import { archivePending } from '../../boards/core/recovery.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
@@ -21,12 +22,12 @@ import type { LiveEvent } from '../live.ts';
 import { accountRoutes, boardMediaRoutes, boardRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { isPassing, statusOf } from './api.ts';
 import { ask } from './ask.ts';
-import { within } from './cloud-fetch.ts';
 import { type CloudScenes, mayEdit, type OpenedBoard } from './cloud-scenes.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveBoard } from './live-board.ts';
 import { readLiveCopy } from './live-copy.ts';
 import { LiveJournal, type LocalMedium, pendingBoards, registerMedium } from './live-journal.ts';
+import { type Line, orWithout } from './or-without.ts';
 import { requireBoardId } from './team-files.ts';
 import { uploadFile } from './upload-file.ts';
 
@@ -56,23 +57,30 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
   /** Answers nothing when the user cancels. */
   async function open(id: string): Promise<OpenedTeamBoard | null> {
     requireBoardId(id);
-    let account: string | undefined;
-    let state: LiveAnswer;
-    try {
-      // Whoever waits can't work on the last board either.
-      account = (await ask(api, accountRoutes.me, {}, { signal: within(15_000) })).user?.id;
+    let known: string | undefined;
+    const reach = async (line: Line) => {
+      const account = (await line((api) => ask(api, accountRoutes.me, {}))).user?.id;
       if (!account) throw new Error('Sign in to open this board.');
-      state = liveAnswer(await ask(api, liveRoutes.live, { board: id, query: {} }));
-    } catch (error) {
-      return openCopy(id, account ?? (await accountId()), error);
-    }
+      known = account;
+      const [state, { board }] = await Promise.all([
+        line((api) => ask(api, liveRoutes.live, { board: id, query: {} })).then(liveAnswer),
+        line((api) => ask(api, boardRoutes.board, { board: id })),
+      ]);
+      return { account, board, state };
+    };
+    // Whoever waits can't work on the last board either.
+    const found = await orWithout(api, reach, (heard) => offerCopy(id, known, { heard })).catch((failure) =>
+      offerCopy(id, known, { failure }),
+    );
+    if (typeof found === 'function') return found();
+    const { account, board } = found;
+    let { state } = found;
     if ('initialized' in state && !state.initialized) {
       const archive = await scenes.open(id);
       if (!archive?.load.cloud || !mayEdit(archive.load.access)) return archive;
       if (archive.load.recovery === 'resume') await scenes.save(archive.text.slice());
       state = await goLive(id, readBoard(archive.text) as Scene, scenes.current!.revision);
     } else if (existsSync(scenes.pending(id))) {
-      const { board } = await ask(api, boardRoutes.board, { board: id });
       const backup = await scenes.preserve(id, board.name);
       const choice = await scenes.choose({ name: board.name, offline: false, canResume: false });
       if (choice === 'cancel') return null;
@@ -81,16 +89,15 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
         throw new Error('Keep the older changes as a recovery copy before opening the live board.');
       archivePending(scenes.pending(id), backup);
     }
-    return openLive(id, account, state);
+    return openLive(board, account, state);
   }
 
   async function openLive(
-    id: string,
+    { id, name, access }: TeamBoard,
     account: string,
     state: LiveAnswer,
     isUnseen = false,
   ): Promise<OpenedTeamBoard & { live: LiveBoard }> {
-    const { name, access } = (await ask(api, boardRoutes.board, { board: id })).board;
     const journal = await LiveJournal.open(cache, id, account);
     const live = new LiveBoard({
       ...{ api, cache, mediaFolder, account, journal, isUnseen, team: { id, name, access } },
@@ -134,7 +141,8 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     });
     const state = liveAnswer(answer);
     if (state.access === 'viewer' || !('revision' in state)) return;
-    const { live } = await openLive(id, account, state, true);
+    const { board } = await ask(api, boardRoutes.board, { board: id });
+    const { live } = await openLive(board, account, state, true);
     await live.finish();
   }
 
@@ -221,21 +229,34 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
 
   /**
    * Offers the copy of this computer when the service can't be reached, and to its owner also when the service has lost the
-   * board. Fails as the opening did if there is none.
+   * board. Answers how to go on as the user has chosen. Without a copy, the opening fails as it did; as long as it still
+   * waits, the user can call it off.
    */
-  async function openCopy(id: string, account: string | undefined, failure: unknown): Promise<OpenedTeamBoard | null> {
-    const isLost = statusOf(failure) === 404;
-    const copy = account && (isLost || isPassing(failure)) && (await readLiveCopy(cache, account, id));
-    if (!account || !copy || (isLost && !copy.isOwn)) throw failure;
+  async function offerCopy(
+    id: string,
+    known: string | undefined,
+    { failure, heard }: { failure: unknown; heard?: never } | { failure?: never; heard: AbortSignal },
+  ): Promise<() => Promise<OpenedTeamBoard | null>> {
+    const account = known ?? (await accountId());
+    const isLost = !heard && statusOf(failure) === 404;
+    const copy = account && (heard || isLost || isPassing(failure)) && (await readLiveCopy(cache, account, id));
+    if (!account || !copy || (isLost && !copy.isOwn)) {
+      if (!heard) throw failure;
+      await scenes.choose({ name: '', offline: true, hasNone: true, canResume: false }, heard);
+      return async () => null;
+    }
     validateScene(copy.scene);
-    const { name } = copy;
-    const choice = await scenes.choose({ name, offline: true, isLost, completeCache: true, canResume: false });
-    if (choice !== 'local') return null;
+    const question = { name: copy.name, offline: true, isLost, completeCache: true, canResume: false };
+    const choice = await scenes.choose(question, heard);
+    return async () => (choice === 'local' ? openCopy(id, account, copy) : null);
+  }
+
+  async function openCopy(id: string, account: string, copy: BoardCopy): Promise<OpenedTeamBoard> {
     const journal = await LiveJournal.open(cache, id, account);
     void journal.release();
     const scene = await withPending(copy, journal);
     scenes.leave();
-    const load = { scene: scene as unknown as Scene, assets: publicAssets(), name: `${name} (local recovery)` };
+    const load = { scene: scene as unknown as Scene, assets: publicAssets(), name: `${copy.name} (local recovery)` };
     return { load: { ...load, cloud: false, recovery: 'local' } };
   }
 

@@ -24,9 +24,23 @@ const otherCase: Case = {
   answers: { local: 'Open recovery copy', server: 'Open saved board', cancel: 'Cancel' },
 };
 
+const noCopy = {
+  title: 'Opening board',
+  message: 'The online service doesn’t answer.',
+  detail: 'The board opens as soon as it does.',
+  buttons: ['Cancel'],
+};
+
 export const recoveryQuestions =
   (parent: () => HostWindow, showDialog: ShowDialog) =>
-  async ({ name, offline, isLost, canResume, completeCache }: RecoveryQuestion): Promise<RecoveryChoice> => {
+  async (
+    { name, offline, isLost, canResume, completeCache, hasNone }: RecoveryQuestion,
+    signal?: AbortSignal,
+  ): Promise<RecoveryChoice> => {
+    if (hasNone) {
+      await showDialog(parent(), noCopy, signal);
+      return 'cancel';
+    }
     const { message, answers } = isLost ? lostCase : offline ? offlineCase : canResume ? resumeCase : otherCase;
     const known = completeCache
       ? 'A complete local snapshot and its original media are available.'
@@ -35,9 +49,10 @@ export const recoveryQuestions =
       ? 'Recovered changes will retry saving to this team board.'
       : 'The recovery copy will open as a local scene without replacing the team board.';
     const choices = Object.keys(answers) as RecoveryChoice[];
-    const { response } = await showDialog(parent(), {
+    const question = {
       ...{ title: `Recover ${name}`, message, detail: `${known} ${next}` },
       ...{ buttons: Object.values(answers), defaultId: 0, cancelId: choices.length - 1 },
-    });
+    };
+    const { response } = await showDialog(parent(), question, signal);
     return choices[response] ?? 'cancel';
   };

@@ -50,8 +50,10 @@ export function canvasWindow(
     if (!dirty && !behind) return true;
     const saved = saveAll().catch(() => false);
     // A network that doesn't answer would take minutes to fail, and nothing is lost by going on.
-    if (await (place?.isKept ? Promise.race([saved, wait(longestSync, false)]) : saved)) return true;
-    if (isSaved(openBoard()) || (await isKept())) return true;
+    for (const patience of place?.isKept ? [soon, longestSync - soon] : [undefined]) {
+      if (await (patience ? Promise.race([saved, wait(patience, false)]) : saved)) return true;
+      if (isSaved(openBoard()) || (await isKept())) return true;
+    }
     isClosing = false;
     const { response } = await showDialog(host.focused() ?? current, {
       title: 'Unsaved scene',
@@ -139,7 +141,7 @@ export function canvasWindow(
 const isSaved = ({ dirty, behind }: OpenBoard): boolean => !dirty && behind !== 'work';
 
 /** In milliseconds. */
-const longestSync = 4000;
+const [soon, longestSync] = [1000, 4000];
 /** After the user has chosen to wait, in milliseconds. */
 const patience = 20_000;
 
