@@ -12,7 +12,7 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { lineTo } from '../../../tests/line.ts';
 import { makeEdits, randomEdits } from '../../../tests/random-scene.ts';
-import { board, drawing, item } from '../../../tests/small-scene.ts';
+import { board, drawing, group, item } from '../../../tests/small-scene.ts';
 import { heard, merged, opened, unsent } from '../../cloud/live.ts';
 import { findAsset, forgetAssets, registerAsset } from '../../media/core/assets.ts';
 import { type Change, mediaIn, type Shared, shared } from '../../model/changes.ts';
@@ -145,6 +145,34 @@ test('a full board takes back what a guest adds, tells him so, and goes on; what
   await expect.poll(() => shown(ilse)).toEqual(['short', 'own']);
   room.signs = Number.POSITIVE_INFINITY;
   expect([...refused(mara), ...ilse.of('error')]).toEqual([]);
+});
+
+test('a guest puts more on a board than one message holds, and only what fits into none is taken back', async () => {
+  const [mara, ilse] = await pair();
+  const scene = JSON.parse(JSON.stringify(ilse.now)) as Scene;
+  const text = 'a'.repeat(50_000);
+  scene.groups.push(group('outer'), group('inner', { parentId: 'outer' }));
+  for (let nth = 0; nth < 300; nth++) {
+    const id = `n${nth}`;
+    scene.items.push(item(id, { type: 'note', text, groupId: nth % 2 ? 'inner' : 'outer' }));
+    scene.annotations.push(drawing(`on-${id}`, { parent: id }));
+  }
+  const all = shared(normalizeLayers(scene), ilse.now);
+  ilse.show(all);
+  await expect.poll(() => ilse.live.pending).toEqual([]);
+  await expect.poll(() => mara.now).toEqual(all);
+  expect(ilse.now).toEqual(all);
+
+  const comment = { id: 'c', author: 'Ilse', text: 'a'.repeat(4000), start: 0, created: 0, resolved: false };
+  const videoComments = Array.from({ length: 2500 }, (_, nth) => ({ ...comment, id: `c${nth}` }));
+  const more = JSON.parse(JSON.stringify(all)) as Scene;
+  more.items.push(item('Long', { type: 'note', videoComments }), item('short', { type: 'note' }));
+  ilse.show(shared(normalizeLayers(more), all));
+  await expect.poll(() => mara.now.items.at(-1)!.id).toBe('short');
+  await expect.poll(() => ilse.now).toEqual(mara.now);
+  expect(ilse.now.items).toHaveLength(301);
+  const refusals = ilse.events.flatMap((event) => ('refusal' in event && event.refusal) || []);
+  expect([refusals, ilse.of('error')]).toEqual([[expect.stringContaining('Long')], []]);
 });
 
 test('media go to the host before what shows them, and come from there once', async () => {
@@ -429,12 +457,12 @@ test('a board with many drawings goes in lists that a host takes', () => {
     return { collection: 'annotations', id, create: drawing(id, { parent: 'a' }) };
   });
   const changes = [...drawings, note('a')];
-  const lists = inMessages(changes);
+  const { lists } = inMessages(changes);
   expect(lists[0]).toContainEqual(note('a'));
   expect(lists.flat()).toHaveLength(changes.length);
   for (const list of lists) {
     expect(list.length).toBeLessThanOrEqual(60_000);
     expect(JSON.stringify(list).length).toBeLessThan(largestMessage);
   }
-  expect(inMessages([note('a')])).toEqual([[note('a')]]);
+  expect(inMessages([note('a')])).toEqual({ lists: [[note('a')]], tooLarge: [] });
 });

@@ -12,6 +12,7 @@ import { replaceFile } from '../../core/json-file.ts';
 import { publicAsset } from '../../media/core/assets.ts';
 import { accepted } from '../../model/accepted.ts';
 import { type Change, mediaIn, type Shared, shared } from '../../model/changes.ts';
+import { isolated } from '../../model/isolated.ts';
 import { isText } from '../../model/reading.ts';
 import { readValues } from '../../model/reading-values.ts';
 import type { Asset } from '../../model/scene.ts';
@@ -137,7 +138,8 @@ export class Collaboration {
   async publish({ id, changes }: Data<'publish'>): Promise<{ id: string }> {
     this.#requireSession();
     if (this.#member?.role === 'viewer') throw new Error('This board is view only.');
-    const lists = inMessages(changes);
+    const { lists, tooLarge } = inMessages(changes);
+    if (tooLarge.length) this.#takeBack(tooLarge, lists.length ? [] : [id]);
     for (const [at, list] of lists.entries()) {
       const isLast = at === lists.length - 1;
       const message = { type: 'edit', id: isLast ? id : randomUUID(), changes: list };
@@ -146,6 +148,23 @@ export class Collaboration {
       if (this.#isHeard) this.#socket!.send(text);
     }
     return { id };
+  }
+
+  /** The page shows what the host has, so what never goes there goes from the page with the answer to all the rest. */
+  #takeBack(changes: readonly Change[], ackIds: string[]): void {
+    // The owner brings a board of his own, from which nothing may go.
+    if (this.#member?.role === 'owner') throw new Error('This is too much for a hosted board.');
+    const names = changes.map(({ id, create }) => {
+      const { name } = (create ?? this.#board?.items.find((item) => item.id === id) ?? {}) as { name?: string };
+      return name ? `“${isolated(name)}”` : 'A drawing';
+    });
+    const refusal = `${[...new Set(names)].join(', ')}: too large for a hosted board. Your change has been taken back.`;
+    const { session } = this;
+    this.#queue = this.#queue.then(() => {
+      const since = this.#revision;
+      if (this.session === session)
+        this.#options.emit({ type: 'snapshot', ackIds, refusal, revision: since, since, changes: [], assets: [] });
+    });
   }
 
   /** Resolves when the host has the medium. */
