@@ -1,5 +1,6 @@
 // One value written into many selected cells, or all of them cleared: every cell or none.
 
+import { isolated } from '../../model/isolated.ts';
 import { holds, ownTypes, readonlyTypes } from '../field-types.ts';
 import { canEditAssigned, type WorkPolicy } from '../records/work-policy.ts';
 import { type Column, copyTable, type Member, type Row, type Table, type Value } from '../table.ts';
@@ -33,9 +34,9 @@ export function editCellBatch(
     if (!row || !column) throw new Error('A selected record or field no longer exists. Select the cells again.');
     if (edits.has(`${rowId} ${columnId}`)) continue;
     if (readonlyTypes.has(column.type) || (!clear && ownTypes.has(column.type)))
-      throw new Error(`${column.name} cannot be changed with a bulk value. Use its own editor.`);
+      throw new Error(`${isolated(column.name)} cannot be changed with a bulk value. Use its own editor.`);
     if (access === 'assigned' && !canEditAssigned(row, column, policy, me))
-      throw new Error(`You cannot edit ${column.name} on this record. No selected cells were changed.`);
+      throw new Error(`You cannot edit ${isolated(column.name)} on this record. No selected cells were changed.`);
     const columnKind = column.type === 'longtext' ? 'text' : column.type;
     if (!clear && columnKind !== (kind ??= columnKind))
       throw new Error('Select cells of the same field type, or clear the selection instead.');
@@ -59,6 +60,6 @@ function convert(column: Column, value: unknown, members: readonly Member[]): Va
     const isLink = holds(column.type) === 'link' && typeof value === 'object' && value !== null && 'url' in value;
     return coerce(column, isLink ? value.url : value, members);
   } catch (error) {
-    throw new Error(`${column.name}: ${(error as Error).message}`, { cause: error });
+    throw new Error(`${isolated(column.name)}: ${(error as Error).message}`, { cause: error });
   }
 }

@@ -1,5 +1,6 @@
 // What people type and paste, turned into what a field stores.
 
+import { isolated } from '../../model/isolated.ts';
 import { holds, readonlyTypes } from '../field-types.ts';
 import { isWebAddress } from '../records/shared-links.ts';
 import { type Column, cellTextLimit, type Member, type Value } from '../table.ts';
@@ -10,7 +11,7 @@ import { readNumber } from './values.ts';
 
 /** The stored form of an input; '' is the empty cell. */
 export function coerce(column: Column, input: unknown, members: readonly Member[] = []): Value {
-  const { name } = column;
+  const name = isolated(column.name);
   if (readonlyTypes.has(column.type)) throw new Error(`${name} is read only.`);
   const text = String(input ?? '').trim();
   if (text === '') return '';
@@ -33,7 +34,7 @@ export function coerce(column: Column, input: unknown, members: readonly Member[
       if (/^(?:true|yes|1)$/i.test(text)) return true;
       return /^(?:false|no|0)$/i.test(text) ? false : fail(`Use true/false for ${name}`);
     case 'choice':
-      return optionOf(column, text) ?? fail(`Unknown option for ${name}: ${text}`);
+      return optionOf(column, text) ?? fail(`Unknown option for ${name}: ${isolated(text)}`);
     case 'choices': {
       const options = column.options ?? [];
       const tags = Array.isArray(input)
