@@ -9,7 +9,7 @@ import { cellKind } from '../cells/kinds.ts';
 import { editedName, nameMode } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, bounds, type CellId, isEditing, leaveHidden, range } from '../state/selection.ts';
-import { isBusy, isCellLocked, lockReason, table } from '../state/tables.ts';
+import { isBusy, isCellLocked, lockReason, state, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { sectionWanted } from '../state/wanted-section.ts';
 import type { TableView } from '../views/views.ts';
@@ -60,7 +60,8 @@ export function gridView(): TableView {
       seen.top = element.scrollTop;
       if (element.scrollLeft === seen.left) return;
       seen.left = element.scrollLeft;
-      if (placesInView().some((place, at) => place !== drawing?.places[at])) drawLines();
+      // The board may have left since.
+      if (state?.table && placesInView().some((place, at) => place !== drawing?.places[at])) drawLines();
     },
     { passive: true },
   );
