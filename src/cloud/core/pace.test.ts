@@ -6,6 +6,7 @@ const lines = [
   ['a slow one', 62_500, 60],
   ['a slow one that others use as well', 20_000, 60],
   ['one by satellite', 1e6, 600],
+  ['one where every call takes seconds', 1e6, 2000],
   ['a fast one', 12e6, 30],
   ['this computer', 500e6, 0.2],
 ] as const;
@@ -21,7 +22,7 @@ for (const [name, speed, way] of lines)
     const smallest = (16 * 1024 * 1000) / speed;
     for (const { time } of times) expect(time - way).toBeLessThan(500 + smallest);
     const { piece, time } = times.at(-1)!;
-    expect(piece / (time / 1000) / speed).toBeGreaterThan(way > 100 ? 0.3 : 0.75);
+    expect(piece / (time / 1000) / speed).toBeGreaterThan(way > 1000 ? 0.1 : way > 100 ? 0.3 : 0.75);
   });
 
 test('a line that has become slow is noticed, and so is one that has become fast', () => {

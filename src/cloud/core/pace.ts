@@ -3,23 +3,40 @@
 
 /** In milliseconds, beyond what even a small piece takes. */
 const moment = 400;
-/** In milliseconds: the way to a satellite and back. What takes longer than that has had to wait for others. */
-const longestWay = 700;
 /** In bytes. */
 const [smallest, largest] = [16 * 1024, 4 * 1024 * 1024];
+/** After so many pieces a small one shows anew how long the way is: others may have come to the line, or left it. */
+const lookEvery = 16;
 
 export class Pace {
   /** In bytes: what to send or ask for next. */
   piece = smallest;
-  /** In milliseconds: what can't be had faster. */
-  #least = longestWay;
+  /** In bytes: what passes in a moment. */
+  #size = smallest;
+  /** In milliseconds: what can't be had faster. Far away, or from a busy service, that may be seconds. */
+  #least = Infinity;
+  #count = 0;
+
+  /** Sends the first piece of these bytes. */
+  async pass<T>(bytes: Uint8Array, send: (piece: Uint8Array) => Promise<T>): Promise<T> {
+    const piece = bytes.subarray(0, this.piece);
+    const begun = performance.now();
+    const answer = await send(piece);
+    this.took(performance.now() - begun, piece.length);
+    return answer;
+  }
 
   /** A piece of that size has taken so long. */
   took(time: number, size: number): void {
-    if (size <= smallest || time < this.#least) this.#least = Math.min(time, longestWay);
+    if (size <= smallest || time < this.#least) this.#least = time;
     const next = size * Math.min(2, (this.#least + moment) / Math.max(1, time));
     // The end of a file says little of what else could have gone.
-    if (size < this.piece && next > size) return;
-    this.piece = Math.round(Math.min(largest, Math.max(smallest, next)));
+    if (size >= this.#size || next <= size) this.#size = Math.round(Math.min(largest, Math.max(smallest, next)));
+    this.piece = ++this.#count % lookEvery ? this.#size : smallest;
+  }
+
+  /** Nobody has answered. The next line may be a slower one. */
+  lost(): void {
+    this.piece = this.#size = smallest;
   }
 }

@@ -58,3 +58,18 @@ test('a file that gets shorter meanwhile is not taken for the whole', async () =
   await expect(upload(api)).rejects.toThrow('Media changed while uploading.');
   expect(calls.at(-1)).toBe('DELETE /u');
 });
+
+test('a piece that is lost goes again, as a small one: the next line may be slower', async () => {
+  writeFileSync(path, Buffer.alloc(300_000));
+  const pieces: [from: number, size: number][] = [];
+  const api: Api = async (route, { method, body } = {}) => {
+    const [, from] = /^\/api\/media-uploads\/u\/1\/(\d+)$/.exec(route) ?? [];
+    if (method === 'PUT') pieces.push([Number(from), (body as unknown as Uint8Array).length]);
+    if (pieces.length === 4 && method === 'PUT') throw new Error('The line has broken.');
+    return Response.json({ id: 'u', partSize: 1e6, inPieces: true });
+  };
+  await upload(api);
+  const [lost, next] = pieces.slice(3);
+  expect([lost![1] > 100_000, next]).toEqual([true, [lost![0], 16 * 1024]]);
+  expect(pieces.at(-1)![0] + pieces.at(-1)![1]).toBe(300_000);
+});

@@ -19,6 +19,9 @@ export type UploadTarget = { kind: 'scene' | 'canvas' | 'chat' | 'direct' | 'rev
 /** In bytes. */
 const small = 4 * 1024 * 1024;
 
+/** In milliseconds. What passes in a moment has been lost after that. */
+export const pieceSilence = 30_000;
+
 /** Is it so small that it needn't wait for the films that were put on the board before it? */
 export const mayPass = (path: string): Promise<boolean> =>
   onDrivesOf([path], () => stat(path)).then(
@@ -47,7 +50,7 @@ export async function uploadFile(
   const status = await reach(() => stat(path));
   const { size } = status;
   const options = signal ? { signal } : {};
-  const steady = <T>(work: () => Promise<T>): Promise<T> => untilHeard(work, signal);
+  const steady = <T>(work: () => Promise<T>, onLost?: () => void): Promise<T> => untilHeard(work, signal, onLost);
   const begun = await ask(api, uploadRoutes.startUpload, { body: { ...target, size } }, options);
   const { id: upload, partSize, inPieces } = begun;
   try {
@@ -62,18 +65,23 @@ export async function uploadFile(
         }
         for (let from = 0; from < body.length; ) {
           await between?.();
-          const piece = inPieces ? body.subarray(from, from + pace.piece) : body;
-          const sending = { upload, part, from, body: piece };
-          const asked = { ...options, onUploadProgress: (done: number) => onProgress?.(sent + done, size) };
-          const start = performance.now();
-          await steady(() =>
-            piece.length < body.length
-              ? ask(api, uploadRoutes.uploadPiece, sending, asked)
-              : ask(api, uploadRoutes.uploadPart, sending, asked),
+          const asked = {
+            ...{ ...options, onUploadProgress: (done: number) => onProgress?.(sent + done, size) },
+            ...(inPieces && { longest: pieceSilence }),
+          };
+          const send = async (piece: Uint8Array): Promise<number> => {
+            const sending = { upload, part, from, body: piece };
+            if (piece.length === body.length) await ask(api, uploadRoutes.uploadPart, sending, asked);
+            else await ask(api, uploadRoutes.uploadPiece, sending, asked);
+            return piece.length;
+          };
+          // An older service takes whole parts alone.
+          const passed = await steady(
+            () => (inPieces ? pace.pass(body.subarray(from), send) : send(body)),
+            () => pace.lost(),
           );
-          pace.took(performance.now() - start, piece.length);
-          from += piece.length;
-          sent += piece.length;
+          from += passed;
+          sent += passed;
           onProgress?.(sent, size);
         }
       }
@@ -97,13 +105,14 @@ const pauses = [0, 500, 2000, 5000, 15_000];
  * For what may be asked again after a lost answer. It waits for the line: with a signal until that ends, else for half a
  * minute. Who says no is asked three times.
  */
-export async function untilHeard<T>(work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+export async function untilHeard<T>(work: () => Promise<T>, signal?: AbortSignal, onLost?: () => void): Promise<T> {
   for (let failures = 1; ; failures++)
     try {
       return await work();
     } catch (error) {
       const isHeard = statusOf(error) !== undefined;
       if (signal?.aborted || (isHeard ? failures === 3 : !signal && failures > pauses.length)) throw error;
+      if (!isHeard) onLost?.();
       if (!isHeard) await wait(pauses[Math.min(failures, pauses.length) - 1], undefined, signal && { signal });
     }
 }

@@ -45,6 +45,7 @@ export async function* steadyFile(
     } catch (error) {
       if (Number.isNaN(size)) throw unreachable(error);
       failure = error;
+      pace.lost();
     }
     if (at > before) failures = 0;
     else if (at < size) failure ??= new Error('Nothing came of the file.');

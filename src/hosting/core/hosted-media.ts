@@ -6,7 +6,7 @@ import { extname, join } from 'node:path';
 import { statusOf } from '../../cloud/core/api.ts';
 import { LiveMedia } from '../../cloud/core/live-media.ts';
 import { Pace } from '../../cloud/core/pace.ts';
-import { mayPass, untilHeard } from '../../cloud/core/upload-file.ts';
+import { mayPass, pieceSilence, untilHeard } from '../../cloud/core/upload-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
@@ -139,23 +139,25 @@ export class HostedMedia {
       'X-Asset-Extension': extname(path).toLowerCase(),
       'X-Asset-Size': String(bytes.length),
     };
-    const put = <Answer>(route: string, body: Uint8Array): Promise<Answer> =>
+    const put = <Answer>(route: string, body: Uint8Array, longest?: number): Promise<Answer> =>
+      askHost(server, route, { ...{ method: 'PUT', token, headers, body, signal }, ...(longest && { longest }) });
+    const steady = <T>(work: () => Promise<T>): Promise<T> =>
       untilHeard(
-        () => this.#inTurn(() => askHost<Answer>(server, route, { method: 'PUT', token, headers, body, signal })),
+        () => this.#inTurn(work),
         signal,
+        () => this.#pace.lost(),
       );
     try {
       for (let sent = 0; sent < bytes.length; ) {
         await between();
-        const part = bytes.subarray(sent, sent + Math.min(this.#pace.piece, mediumPart));
-        const begun = performance.now();
-        sent = (await put<{ received: number }>(`/assets/${id}/${sent}`, part)).received;
-        this.#pace.took(performance.now() - begun, part.length);
+        const rest = bytes.subarray(sent, sent + mediumPart);
+        const send = (part: Uint8Array) => put<{ received: number }>(`/assets/${id}/${sent}`, part, pieceSilence);
+        sent = (await steady(() => this.#pace.pass(rest, send))).received;
       }
     } catch (error) {
       // An older host takes whole files alone.
       if (statusOf(error) !== 404) throw error;
-      await put(`/assets/${id}`, bytes);
+      await steady(() => put(`/assets/${id}`, bytes));
     }
     this.#held.add(id);
   }
