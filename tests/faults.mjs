@@ -1,8 +1,7 @@
 // Loaded into the application before its own code, by tests of what happens when something dies or a disk fails.
 // The message 'kill-worker' ends the thread that saves, and each save that is done reports the highest number among
-// the board's notes. While the file QUILLFEN_FAULTS holds "CODE /folder", writing
-// a file below that folder fails with the code, a little way in. With the code HANG whoever touches such a file waits
-// for as long as that stands there.
+// the board's notes. While the file QUILLFEN_FAULTS holds "CODE /folder", writing a file below that folder fails with the
+// code, halfway. With the code HANG whoever touches such a file waits for as long as that stands there.
 
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -29,7 +28,7 @@ threads.Worker = class extends Worker {
 };
 process.on('message', (message) => message === 'kill-worker' && worker?.terminate());
 
-const left = new Map();
+const failing = new Map();
 const { openSync, statSync, writeSync, readFileSync } = fs;
 const fault = () => readFileSync(process.env.QUILLFEN_FAULTS, 'utf8').split(' ');
 const hangs = (path) => {
@@ -54,13 +53,14 @@ fs.openSync = (path, flags, ...rest) => {
   wait(path);
   const file = openSync(path, flags, ...rest);
   const [code, folder] = fault();
-  if (flags !== 'r' && folder && String(path).startsWith(folder)) left.set(file, { code, writes: 1 });
-  else left.delete(file);
+  if (flags !== 'r' && folder && String(path).startsWith(folder)) failing.set(file, code);
+  else failing.delete(file);
   return file;
 };
-fs.writeSync = (file, ...rest) => {
-  const failing = left.get(file);
-  if (failing && !failing.writes--) throw Object.assign(new Error(`${failing.code}: write`), { code: failing.code });
-  return writeSync(file, ...rest);
+fs.writeSync = (file, bytes, offset, length, at) => {
+  const code = failing.get(file);
+  const written = writeSync(file, bytes, offset, code ? length >> 1 : length, at);
+  if (code) throw Object.assign(new Error(`${code}: write`), { code });
+  return written;
 };
 syncBuiltinESMExports();

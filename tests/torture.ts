@@ -81,8 +81,7 @@ export async function startRun(): Promise<Run> {
   await app.page.waitForFunction(() => document.title === 'board.pelliton - Quillfen');
   await app.page.keyboard.press('Control+a');
   await app.page.keyboard.press('Delete');
-  // At least one: a board without any is written in one go, and no disk fails in the middle of it.
-  app.answerDialog(pictures.filter((_, at) => at === 0 || Math.random() < 0.6));
+  app.answerDialog(pictures.filter(() => Math.random() < 0.6));
   await app.page.keyboard.press('Control+i');
   void write(app);
   return run;
