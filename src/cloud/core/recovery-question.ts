@@ -29,6 +29,7 @@ const noCopy = {
   message: 'The online service doesn’t answer.',
   detail: 'The board opens as soon as it does.',
   buttons: ['Cancel'],
+  isUnasked: true,
 };
 
 export const recoveryQuestions =
@@ -52,6 +53,8 @@ export const recoveryQuestions =
     const question = {
       ...{ title: `Recover ${name}`, message, detail: `${known} ${next}` },
       ...{ buttons: Object.values(answers), defaultId: 0, cancelId: choices.length - 1 },
+      // It comes after some seconds, in which the user may have begun to write in the chat.
+      isUnasked: !!signal,
     };
     const { response } = await showDialog(parent(), question, signal);
     return choices[response] ?? 'cancel';
