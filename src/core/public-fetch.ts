@@ -5,7 +5,7 @@ import { lookup } from 'node:dns/promises';
 import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest, type RequestOptions } from 'node:https';
 import { BlockList, isIP } from 'node:net';
-import { network } from '../platform/network.ts';
+import { network, throughTunnel } from '../platform/network.ts';
 
 export type Found = {
   /** After all redirects. */
@@ -187,7 +187,7 @@ async function ask(
   const line = await tunnel?.(url, address);
   const options: RequestOptions = {
     ...(line
-      ? { createConnection: () => line.setTimeout(longestSilence) }
+      ? throughTunnel(line, url, longestSilence)
       : {
           agent: false,
           lookup: (_, { all }, done) => (all ? done(null, [{ address, family }]) : done(null, address, family)),

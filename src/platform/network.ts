@@ -6,6 +6,8 @@ import { desktop } from './desktop-proxies.ts';
 import { runProgram } from './program.ts';
 import type { ProxyScript } from './proxy-script.ts';
 
+export { throughTunnel } from '../service/proxies.ts';
+
 /** No proxy leads to what names the proxies. */
 const direct = globalThis.fetch;
 

@@ -94,8 +94,8 @@ export type WayOut = {
   proxy(url: URL): Promise<URL | undefined>;
   readonly fetch: typeof fetch;
   /**
-   * A connection through the proxy that leads to an address, encrypted if that begins with "https" or "wss"; nothing
-   * where none is needed. The proxy is asked for `ip`, if there is one, and finds no name by itself.
+   * A connection through the proxy that leads to an address; nothing where none is needed. The proxy is asked for `ip`, if
+   * there is one, and finds no name by itself.
    */
   tunnel(url: URL, ip?: string): Promise<Socket | undefined>;
 };
@@ -159,8 +159,21 @@ async function openTunnel(proxy: URL, url: URL, ip?: string): Promise<Socket> {
     throw new Error(`The proxy has answered ${answer.statusCode}.`);
   }
   socket.unshift(head);
-  return /^(https|wss):$/.test(url.protocol) ? connectSafely({ socket, host, servername: nameOf(host) }) : socket;
+  return socket;
 }
+
+/**
+ * For a request through such a connection. That is encrypted, where the address asks for it, only as the request begins:
+ * Node.js gives up one on which anything has arrived before.
+ */
+export const throughTunnel = (socket: Socket, url: URL, longestSilence: number) => ({
+  createConnection(): Socket {
+    const host = hostOf(url);
+    const isSafe = /^(https|wss):$/.test(url.protocol);
+    const line = isSafe ? connectSafely({ socket, host, servername: nameOf(host) }) : socket;
+    return line.setTimeout(longestSilence);
+  },
+});
 
 /** What a certificate is asked for; an address has no name. */
 const nameOf = (host: string): string => (isIP(host) ? '' : host);

@@ -18,7 +18,7 @@ import { readValues } from '../../model/reading-values.ts';
 import type { Asset } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import type { Secrets } from '../../platform/host.ts';
-import { network } from '../../platform/network.ts';
+import { network, throughTunnel } from '../../platform/network.ts';
 import type { HostedBoard, HostingActions, HostingEvent } from '../requests.ts';
 import { type BoardView, type HostMessage, hostEnds, type Member, type StoredMedium } from '../wire.ts';
 import { askHost, unreachable } from './ask-host.ts';
@@ -288,7 +288,7 @@ export class Collaboration {
       headers: { Authorization: `Bearer ${token}` },
       handshakeTimeout: longestSilence,
       maxPayload: largestBoard,
-      ...(tunnel && { createConnection: () => tunnel.setTimeout(longestSilence) }),
+      ...(tunnel && throughTunnel(tunnel, live, longestSilence)),
     });
     const isCurrent = (): boolean => this.#socket === socket;
     this.#socket = socket;
