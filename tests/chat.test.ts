@@ -156,7 +156,7 @@ test('on a slow line that breaks and falls silent, each word is where its writer
       await expect.poll(words).toEqual(begun.get(place));
       // Two sentences are left half-way, and go on later.
       if (count === 4 || count === 6) continue;
-      if (count === 12) line.lose();
+      if (count === 10) line.lose();
       await page.keyboard.press('Enter');
       expect(await words()).toEqual([]);
       sent.set(place, [...(sent.get(place) ?? []), begun.get(place)!.join(' ')]);
@@ -178,7 +178,8 @@ test('on a slow line that breaks and falls silent, each word is where its writer
   const kept = async ([place, id]: readonly [string, string], { id: writer }: TestMember) => {
     const kind = place === 'person' ? 'conversations' : 'boards';
     const { messages } = await ask(noor, chatRoutes.messages, { kind, place: id, query: {} });
-    return messages.filter(({ userId }) => userId === writer).map(({ text }) => text.trim());
+    // What is written while a board opens stands below what was half written there.
+    return messages.filter(({ userId }) => userId === writer).map(({ text }) => text.trim().replace(/\s+/g, ' '));
   };
   for (const place of places)
     for (const [who, member] of people.entries())
