@@ -73,7 +73,7 @@ export async function attach(port: number, address = 'http://board.localhost/'):
   const page = new AttachedPage(socket);
   const isLoaded = (start: string) => {
     // The board shows itself before it can do anything.
-    const isWaiting = document.getElementById('world') && !document.body.dataset['names'];
+    const isWaiting = document.getElementById('titlebar') && !document.body.dataset['names'];
     return document.readyState === 'complete' && location.href.startsWith(start) && !isWaiting;
   };
   // A page that is only about to load can't answer yet.
