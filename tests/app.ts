@@ -208,8 +208,6 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       .flatMap((context) => context.pages())
       .find((each) => each.url().startsWith('http://board.localhost/')),
   );
-  // It shows itself before it can do anything.
-  await page.waitForSelector('body[data-names]');
   await page.waitForLoadState();
   return new App(profile, options.profile !== undefined, core, ended, browser, page);
 }

@@ -71,11 +71,7 @@ export async function attach(port: number, address = 'http://board.localhost/'):
   const socket = new WebSocket(found);
   await once(socket, 'open');
   const page = new AttachedPage(socket);
-  const isLoaded = (start: string) => {
-    // The board shows itself before it can do anything.
-    const isWaiting = document.getElementById('titlebar') && !document.body.dataset['names'];
-    return document.readyState === 'complete' && location.href.startsWith(start) && !isWaiting;
-  };
+  const isLoaded = (start: string) => document.readyState === 'complete' && location.href.startsWith(start);
   // A page that is only about to load can't answer yet.
   while (!(await page.run(isLoaded, address).catch(() => false))) await wait(20);
   return page;
