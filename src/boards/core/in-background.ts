@@ -33,10 +33,7 @@ export async function inBackground<Job extends keyof Jobs>(
 function start<Job extends keyof Jobs>(job: Job, given: unknown[]): { worker: Worker; answer: Answer<Job> } {
   const args = given.filter((arg) => typeof arg !== 'function');
   const hear = given.find((arg) => typeof arg === 'function');
-  const worker = new Worker(new URL('./save-worker.js', import.meta.url), {
-    workerData: { job, args },
-    transferList: movedWith(...args),
-  });
+  const worker = nextThread();
   const answer = new Promise((resolve, reject) => {
     worker.on('message', (message: JobAnswer) => {
       if ('news' in message) hear?.(message.news);
@@ -46,5 +43,34 @@ function start<Job extends keyof Jobs>(job: Job, given: unknown[]): { worker: Wo
     worker.on('error', reject);
     worker.on('exit', () => reject(new Error('Background save stopped.')));
   });
+  worker.postMessage({ job, args }, movedWith(...args));
   return { worker, answer: answer as Answer<Job> };
+}
+
+/**
+ * A thread takes longer to start than most jobs do, and one job often follows another: to open a board takes three. So
+ * with each job the thread for the next one starts, and goes if there is none for so many milliseconds.
+ */
+const patience = 30_000;
+let spare: Worker | undefined;
+
+function nextThread(): Worker {
+  const thread = spare ?? newThread();
+  spare = newThread();
+  spare.unref();
+  thread.ref();
+  return thread;
+}
+
+function newThread(): Worker {
+  const thread = new Worker(new URL('./save-worker.js', import.meta.url));
+  const leave = (): void => {
+    if (spare === thread) spare = undefined;
+  };
+  thread.on('error', leave).on('exit', leave);
+  setTimeout(() => {
+    if (spare === thread) void thread.terminate();
+    leave();
+  }, patience).unref();
+  return thread;
 }

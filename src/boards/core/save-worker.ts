@@ -1,6 +1,6 @@
 // The thread for one job: answers, and ends.
 
-import { parentPort, workerData } from 'node:worker_threads';
+import { parentPort } from 'node:worker_threads';
 import { movedWith } from './board-text.ts';
 import { type Jobs, jobs } from './save-jobs.ts';
 
@@ -23,4 +23,4 @@ async function run({ job, args }: { job: keyof Jobs; args: never[] }): Promise<v
   }
 }
 
-void run(workerData);
+parentPort?.once('message', run);

@@ -31,6 +31,9 @@ let place = 0;
 let underway = 0;
 let timer = 0;
 
+/** Is the core making stills for this page? */
+export const makesStills = (): boolean => !!underway;
+
 /** The address of a picture's still, if it is wanted until then. */
 export async function stillAddress({ id, url }: Asset, fit: number, wanting: Wanting): Promise<string> {
   const address = `${url}?fit=${fit}`;

@@ -1,6 +1,7 @@
 // Puts a board that the core has read in the place of the one that shows.
 
 import type { BoardLoad } from '../../../boards/board-files.ts';
+import { makesStills } from '../../../media/page/small-stills.ts';
 import { packed } from '../../../model/points.ts';
 import type { Annotation, Camera, Scene } from '../../../model/scene.ts';
 import { type Shared, shared } from '../../../model/shared.ts';
@@ -78,7 +79,7 @@ async function picturesShown(): Promise<void> {
   const pictures = document.getElementById('items')!.getElementsByTagName('img');
   const isComing = ({ src, loading, complete }: HTMLImageElement): boolean => !!src && loading !== 'lazy' && !complete;
   do await painted();
-  while (performance.now() < end && [...pictures].some(isComing));
+  while (performance.now() < end && (makesStills() || [...pictures].some(isComing)));
 }
 
 async function allDrawings(load: string): Promise<Annotation[]> {
