@@ -4,7 +4,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { AttachedPage } from './attach.ts';
 
 export type Frames = {
-  median: number;
+  /** Frames last one, two or three turns of the screen, so the one in the middle says little. */
+  mean: number;
   /** Of twenty frames, one takes longer. */
   late: number;
   longest: number;
@@ -37,7 +38,7 @@ export async function framesDuring(page: Page, act: () => Promise<unknown>): Pro
   const total = lasted.reduce((sum, time) => sum + time, 0);
   let passed = 0;
   return {
-    median: lasted[lasted.length >> 1]!,
+    mean: total / lasted.length,
     late: lasted[Math.floor(lasted.length * 0.95)]!,
     longest: lasted.at(-1)!,
     half: lasted.find((time) => (passed += time) >= total / 2)!,

@@ -43,7 +43,7 @@ async function framesToOpen(menu: string, event: 'click' | 'contextmenu', press:
 
 /** The median time between frames while something happens, in milliseconds. */
 const frameDuring = async (act: () => Promise<unknown>): Promise<number> =>
-  (await framesDuring({ run: (work) => page.evaluate(work) }, act)).median;
+  (await framesDuring({ run: (work) => page.evaluate(work) }, act)).mean;
 
 const menus: [name: string, menu: string, event: 'click' | 'contextmenu', press: () => Promise<void>][] = [
   ['File menu', '#file-menu', 'click', () => page.click('#file-menu-toggle')],

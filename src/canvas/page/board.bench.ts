@@ -233,10 +233,10 @@ for (const { name, make, view } of boards) {
   const of = <R>(rounds: readonly R[][], value: (result: R) => number) =>
     [0, 1].map((page) => middle(rounds.map((results) => value(results[page]!))));
   const frames: Record<string, (round: Round) => number> = {
-    'Panning: median frame': ({ pan }) => pan.median,
+    'Panning: frame on average': ({ pan }) => pan.mean,
     'Panning: one frame of twenty': ({ pan }) => pan.late,
     'Panning: half the time in frames over': ({ pan }) => pan.half,
-    'Zooming: median frame': ({ zoom }) => zoom.median,
+    'Zooming: frame on average': ({ zoom }) => zoom.mean,
     'Zooming: one frame of twenty': ({ zoom }) => zoom.late,
     'Zooming: half the time in frames over': ({ zoom }) => zoom.half,
   };
@@ -247,8 +247,8 @@ for (const { name, make, view } of boards) {
     drags.push([await dragged(ours, round), await dragged(floor.page, round)]);
   if (drags.length)
     row(
-      'Dragging: median frame',
-      of(drags, ({ frames }) => frames.median),
+      'Dragging: frame on average',
+      of(drags, ({ frames }) => frames.mean),
       1.2,
     );
   // The screen shows a new picture every 16.7 ms, and these may come one later.
