@@ -175,7 +175,7 @@ for (const zoom of zooms) {
   }
   await floor.stop();
   for (const [what, field] of [
-    ['median frame', 'median'],
+    ['frame on average', 'mean'],
     ['one frame of twenty', 'late'],
   ] as const) {
     const [a, b] = [0, 1].map((page) => middle(rounds.map((both) => both[page]![field])));
