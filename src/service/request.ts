@@ -145,9 +145,21 @@ export function senderOf(
   net: keyof typeof nets = 'household',
 ): string {
   const passedOn = String(headers['x-forwarded-for'] ?? '').split(',');
-  const address = (!origin.startsWith('http://127.') && passedOn.at(-1)?.trim()) || (socket.remoteAddress ?? '');
-  if (!isIPv6(address) || address.includes('.')) return address;
-  const [start = '', end] = address.split('::').map((half) => half.split(':'));
-  const gap = end ? Array.from({ length: 8 - start.length - end.length }, () => '0') : [];
-  return [...start, ...gap, ...(end ?? [])].slice(0, nets[net]).join(':');
+  const said = (!origin.startsWith('http://127.') && passedOn.at(-1)?.trim()) || (socket.remoteAddress ?? '');
+  // Some add the port.
+  const address = said.replace(/^\[(.*)\](:\d+)?$|^([\d.]+):\d+$/, '$1$3').replace(/%.*/, '');
+  if (!isIPv6(address)) return address;
+  const { hostname } = new URL(`http://[${address}]`);
+  const [start = [], end = []] = hostname
+    .slice(1, -1)
+    .split('::')
+    .map((half) => half.split(':').filter(Boolean));
+  const parts = [...start, ...Array.from({ length: 8 - start.length - end.length }, () => '0'), ...end];
+  // An address of the short kind in the long form. Otherwise, all of them would count as one.
+  if (/^(0:0:0:0:0:ffff|64:ff9b:0:0:0:0):/.test(parts.join(':')))
+    return parts
+      .slice(6)
+      .flatMap((part) => [parseInt(part, 16) >> 8, parseInt(part, 16) & 255])
+      .join('.');
+  return parts.slice(0, nets[net]).join(':');
 }
