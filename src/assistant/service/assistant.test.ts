@@ -117,12 +117,67 @@ test('each kind of call has its model, and nothing else of the provider', async 
   expect(model.requests.pop()).toEqual({ ...common, input: expect.anything(), model: 'large-2', tools: [tools[0]] });
   await respond(mara, 'r1-2', response, 'basic');
   expect(model.requests.pop()).toEqual({ ...common, input: expect.anything(), model: 'small-2' });
+});
 
-  const stored = { role: 'user', content: [{ type: 'input_file', file_id: 'file-1' }] };
-  const near = { role: 'user', content: [{ type: 'input_image', image_url: 'http://192.168.0.1/' }] };
-  for (const item of [stored, near, { type: 'item_reference', id: 'msg_1' }])
-    await expect(respond(mara, 'r1-3', { input: [item] })).rejects.toMatchObject({ status: 400 });
+const near = 'http://192.168.0.1/';
+const shown = { type: 'input_image', image_url: 'data:image/png;base64,AA==' };
+const said = (...content: object[]) => [{ role: 'user', content }];
+
+test('a model is sent texts and whole pictures and files, and nothing that it would fetch', async () => {
+  await setUp();
+  const input = [
+    { type: 'message', role: 'user', content: [{ type: 'input_text', text: near }, shown] },
+    { type: 'reasoning', summary: [{ type: 'summary_text', text: 'So' }], encrypted_content: 'x' },
+    { type: 'function_call', call_id: 'c1', name: 'look', arguments: `{"url":"${near}"}` },
+    { type: 'function_call_output', call_id: 'c1', output: [shown, { type: 'input_text', text: 'Oak' }] },
+    { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: 'Oak', annotations: [] }] },
+    { role: 'user', content: 'Thanks' },
+    ...said({ type: 'input_file', filename: 'a.pdf', file_data: 'data:application/pdf;base64,AA==' }),
+  ];
+  await respond(mara, 'r1-1', { input });
+  expect(model.requests.pop()).toMatchObject({ input });
+
+  const refused: object[] = [
+    { input: said({ type: 'input_image', image_url: near }) },
+    { input: said({ type: 'input_image', image_url: ` ${near}` }) },
+    { input: said({ type: 'input_image', image_url: { url: near } }) },
+    { input: said({ type: 'input_image', image_url: [near] }) },
+    { input: said({ type: 'image_url', image_url: { url: near } }) },
+    { input: said({ type: 'image', source: { type: 'url', url: near } }) },
+    { input: said({ type: 'input_file', file_url: near }) },
+    { input: said({ type: 'input_file', file_data: near }) },
+    { input: said({ type: 'input_audio', input_audio: { data: near } }) },
+    { input: [said({ type: 'input_image', image_url: near })] },
+    { input: said([shown, { type: 'input_image', image_url: near }]) },
+    { input: [{ type: 'function_call_output', call_id: 'c', output: [{ type: 'input_image', image_url: near }] }] },
+    { input: [{ type: 'function_call_output', call_id: 'c', output: { type: 'input_image', image_url: near } }] },
+    { input: [{ type: 'reasoning', summary: [], content: [{ type: 'input_image', image_url: near }] }] },
+    { input: [{ type: 'computer_call_output', call_id: 'c', output: { type: 'screenshot', image_url: near } }] },
+    { input: [{ type: 'item_reference', id: 'msg_1' }] },
+    { input: 'Hello', instructions: said({ type: 'input_image', image_url: near }) },
+    { input: 'Hello', text: { format: { type: 'json_schema', schema: { items: { $ref: near } } } } },
+    { input: 'Hello', tools: [{ type: 'function', name: 'a', parameters: { anyOf: [{ $ref: near }] } }] },
+  ];
+  for (const [at, request] of refused.entries())
+    await expect(respond(mara, `r2-${at}`, request), JSON.stringify(request)).rejects.toMatchObject({ status: 400 });
   expect(model.requests).toEqual([]);
+
+  // These say nothing without what is left out.
+  const left: object[] = [
+    { input: said({ ...shown, file_id: 'file-1', IMAGE_URL: near }) },
+    { input: [{ id: 'msg_1', role: 'user', content: 'Hello', source: { url: near } }] },
+    { input: 'Hello', prompt: { id: 'p' }, conversation: 'c', reasoning: { effort: 'low', source: { url: near } } },
+    {
+      input: 'Hello',
+      tools: [
+        { type: 'mcp', server_url: near },
+        { type: 'function', name: 'a', server_url: near },
+      ],
+    },
+  ];
+  for (const [at, request] of left.entries()) await respond(mara, `r3-${at}`, request);
+  expect(model.requests).toHaveLength(left.length);
+  expect(JSON.stringify(model.requests)).not.toMatch(/192\.168|file-1|msg_1|"prompt"|"conversation"/);
 });
 
 test('a call is answered and paid for once, whoever hangs up', async () => {

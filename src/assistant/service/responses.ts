@@ -11,6 +11,7 @@ import { hasNoThoughts } from '../provider-refusals.ts';
 import { assistantRoutes, type CallKind, type ModelAnswer } from '../routes.ts';
 import { budgetOf, ownerName, pay, requireAccess, requireAllowance } from './allowance.ts';
 import { type ModelSettings, modelFor, modelSettings, providerOf, seal, unseal } from './model.ts';
+import { passedOn } from './passed-on.ts';
 import { askModel, ModelFailure, type Provider, type Trouble } from './provider.ts';
 import { createRoom } from './room.ts';
 
@@ -135,43 +136,6 @@ async function askPatiently(
     return askPatiently(provider, request, end, later);
   }
 }
-
-/** What a member may say to a model. Everything else would reach what is stored under the owner's key, or cost more. */
-const passed = [
-  ...['instructions', 'input', 'reasoning', 'text', 'include', 'max_output_tokens', 'temperature', 'top_p'],
-  ...['truncation', 'prompt_cache_key'],
-];
-const passedWithTools = ['tool_choice', 'parallel_tool_calls'];
-
-function passedOn(request: Fields, kind: CallKind): Fields {
-  if (refersToStored(request['input']))
-    throw new Refusal(400, 'The online service passes on no files or messages that are stored at the provider.');
-  if (leadsElsewhere(request['input']))
-    throw new Refusal(400, 'The online service passes on pictures and files alone, and no addresses of them.');
-  // Text alone needs none.
-  const offered = kind !== 'basic' && isList(request['tools']) ? request['tools'] : [];
-  const tools = offered.filter((tool) => fields(tool)['type'] === 'function');
-  const names = tools.length ? [...passed, ...passedWithTools] : passed;
-  return {
-    ...Object.fromEntries(names.flatMap((name) => (name in request ? [[name, request[name]]] : []))),
-    ...(tools.length && { tools }),
-    store: false,
-    stream: false,
-  };
-}
-
-function refersToStored(value: unknown): boolean {
-  if (isList(value)) return value.some(refersToStored);
-  if (!isObject(value)) return false;
-  return value['type'] === 'item_reference' || 'file_id' in value || Object.values(value).some(refersToStored);
-}
-
-/** A model may fetch what it is given the address of, from wherever it runs: from the local network, too. */
-const leadsElsewhere = (value: unknown): boolean =>
-  Object.entries(isList(value) ? [...value] : fields(value)).some(([name, each]) => {
-    const address = /_url$/i.test(name) && (isText(each) ? each : fields(each)['url']);
-    return (isText(address) && !/^data:/i.test(address)) || leadsElsewhere(each);
-  });
 
 /** In characters. Few texts have more for each token, and a picture counts as a short one. */
 const [ofToken, ofPicture] = [5, 2000];
