@@ -208,6 +208,8 @@ export type Screen = {
   requireCapture(): Promise<void>;
   /** One PNG for each display, at its native size. */
   capture(): Promise<{ display: string; png: Uint8Array }[]>;
+  /** Hears Escape also while no window of ours has the keyboard, where the system tells. Answers the way to stop. */
+  onEscape(pressed: () => void): () => void;
 };
 
 /** A screen or a window that others may be shown. */

@@ -39,6 +39,7 @@ export function systemScreen(
       const scale = (await displays())[0]?.scale ?? 1;
       return { x: x / scale, y: y / scale };
     },
+    onEscape: (pressed) => desktop?.onEscape(pressed) ?? (() => {}),
     async requireCapture() {
       const shot = camera();
       if (process.platform === 'darwin') await requirePermission(shot);

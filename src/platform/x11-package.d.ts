@@ -42,6 +42,9 @@ declare module 'x11' {
     QueryPointer(window: number, reply: Reply<{ rootX: number; rootY: number; childX: number; childY: number }>): void;
     QueryTree(window: number, reply: Reply<{ children: number[] }>): void;
     GetGeometry(window: number, reply: Reply<{ width: number; height: number }>): void;
+    GetKeyboardMapping(first: number, count: number, reply: Reply<number[][]>): void;
+    GrabKey(window: number, passesOn: 0, modifiers: number, key: number, pointerMode: 1, keyboardMode: 1): void;
+    UngrabKey(window: number, key: number, modifiers: number): void;
     AllocID(): number;
     FreePixmap(pixmap: number): void;
     GetImage(
@@ -56,7 +59,12 @@ declare module 'x11' {
     ): void;
   };
   type ScreenInfo = { root: number; pixel_width: number; pixel_height: number };
-  export type Display = { client: Client; screen: [ScreenInfo, ...ScreenInfo[]] };
+  export type Display = {
+    client: Client;
+    screen: [ScreenInfo, ...ScreenInfo[]];
+    min_keycode: number;
+    max_keycode: number;
+  };
   export const eventMask: { SubstructureNotify: number; PropertyChange: number };
   export function createClient(options: { display?: string }, reply: Reply<Display>): void;
 }

@@ -93,6 +93,26 @@ test.runIf(process.platform === 'linux')('a window that nobody has asked for lea
   desktop.close();
 });
 
+test.runIf(process.platform === 'linux')('Escape is heard before any window has the keyboard', async () => {
+  const { display, press } = await startDesktop();
+  const desktop = (await X11.connect(display))!;
+  let pressed = 0;
+  const leave = desktop.onEscape(() => pressed++);
+  await expect
+    .poll(async () => {
+      await press('Escape');
+      return pressed;
+    })
+    .toBeGreaterThan(0);
+  leave();
+  await desktop.pointer();
+  const before = pressed;
+  await press('Escape');
+  await desktop.pointer();
+  expect(pressed).toBe(before);
+  desktop.close();
+});
+
 /** Another program that passes everything on, as a network does: the server takes it for the one that opens windows. */
 async function startNetwork(display: string): Promise<{ display: string; end(): void }> {
   const script = `const { connect, createServer } = require('node:net');

@@ -40,6 +40,10 @@ export type Dress = {
 /** A part of a window that lies beside it. One without any part counts as whole for some. */
 const nowhere = [-1, -1, 1, 1];
 
+const escapeSign = 0xff1b;
+/** None, Caps Lock, Num Lock, and both: for the server, each makes another key. */
+const locks = [0, 2, 16, 18];
+
 export async function openDisplay(display: string): Promise<Display> {
   const opened = await reply<Display>((done) => createClient({ display }, done));
   // Each server gives numbers of its own, but the package would remember them in one list for all.
@@ -61,6 +65,7 @@ export class X11 {
   readonly #atoms = new Map<string, number>();
   #composite: Promise<Composite> | undefined;
   readonly #seen = new Set<number>();
+  #escaped: (() => void) | undefined;
 
   /** Nothing where there is no X server, as on Windows, macOS and a server without a display. */
   static async connect(display = process.env['DISPLAY']): Promise<X11 | undefined> {
@@ -92,6 +97,8 @@ export class X11 {
     // Windows come and go between two messages; a request about one that is gone is no failure of ours.
     this.#client.on('error', () => {});
     this.#client.on('event', ({ name, wid, window, x, atom }) => {
+      // No other key comes here.
+      if (name === 'KeyPress') this.#escaped?.();
       const hasSet = (property: string) => name === 'PropertyNotify' && atom === this.#atoms.get(property);
       if (hasSet('_MOTIF_WM_HINTS') && this.#frameless.has(wid)) void this.#removeFrame(wid);
       if (hasSet('WM_HINTS') && this.#modest.has(wid)) void this.#giveKeyboard(wid, false);
@@ -254,6 +261,24 @@ export class X11 {
       this.#client.QueryPointer(this.root, done),
     );
     return { x: rootX, y: rootY };
+  }
+
+  /** Hears Escape before any window does. Answers the way to leave it to them again. */
+  onEscape(pressed: () => void): () => void {
+    const client = this.#client;
+    const { min_keycode: first, max_keycode: last } = this.#display;
+    const mapping = reply<number[][]>((done) => client.GetKeyboardMapping(first, last - first + 1, done));
+    const key = mapping.then((keys) => first + keys.findIndex((signs) => signs.includes(escapeSign)));
+    const withEach = async (use: (key: number, modifiers: number) => void): Promise<void> => {
+      const found = await key.catch(() => 0);
+      if (found >= first) for (const modifiers of locks) use(found, modifiers);
+    };
+    this.#escaped = pressed;
+    void withEach((key, modifiers) => client.GrabKey(this.root, 0, modifiers, key, 1, 1));
+    return () => {
+      this.#escaped = undefined;
+      void withEach((key, modifiers) => client.UngrabKey(this.root, key, modifiers));
+    };
   }
 
   /** A part of what the screens show, as red, green and blue bytes. */

@@ -53,16 +53,20 @@ export function setupSnipping(host: SnipHost, cacheDir: string): (board: HostWin
     current = snip;
     const wasVisible = board.isVisible();
     let selection: Selection | null;
+    let leaveEscape = () => {};
     try {
       // Before anything is hidden for it.
       await host.screen.requireCapture();
       if (!board.isOpen()) throw new Error('The viewer is unavailable.');
+      // Until the overlays show, no window of ours has the keyboard.
+      leaveEscape = host.screen.onEscape(() => snip.end(null));
       await board.hide();
       // It takes the window this long to be gone from the screen.
       await wait(220);
       selection = await select(host, snip);
     } finally {
       current = undefined;
+      leaveEscape();
       if (wasVisible) await board.show();
     }
     return selection && keep(selection, cacheDir);
@@ -81,7 +85,8 @@ function newSnip(): Snip {
 
 async function select({ open, screen }: SnipHost, snip: Snip): Promise<Selection | null> {
   const displays = await screen.displays();
-  const captures = await captureScreens(screen, displays);
+  const captures = await Promise.race([captureScreens(screen, displays), snip.selected.then(() => null)]);
+  if (!captures) return null;
   const opened = Promise.allSettled(
     captures.map(async (capture) => {
       const { bounds } = capture.display;
