@@ -264,7 +264,11 @@ test('films of other sites play in the chat', async () => {
   sites.file('www.youtube.com/oembed', { type: 'application/json', body: Buffer.from('{"title":"Firing the kiln"}') });
   sites.answer(player, ({ headers }, response) => {
     told.push(headers.referer);
-    response.setHeader('Content-Type', 'text/html').end('<video src="https://r1.googlevideo.com/film" muted autoplay>');
+    response.setHeader('Content-Type', 'text/html').end(
+      `<video src="https://r1.googlevideo.com/film" muted autoplay></video>
+      <a target="_blank" href="https://elsewhere.example/">Elsewhere</a>
+      <a target="_blank" href="https://www.youtube.com/watch?v=abcdefghijk">Watch on YouTube</a>`,
+    );
   });
   sites.file('r1.googlevideo.com/film', { type: 'video/mp4', body: film });
   // This one knows no parts.
@@ -289,6 +293,9 @@ test('films of other sites play in the chat', async () => {
   // A player that needs more than it may reach stays black. The way to the user's own browser stands below it.
   await page.getByRole('button', { name: 'Open original link' }).last().click();
   await expect.poll(() => links).toEqual(['https://youtu.be/abcdefghijk']);
+  for (const link of ['Elsewhere', 'Watch on YouTube'])
+    await page.frameLocator('.bc-link-player').getByText(link).click();
+  await expect.poll(() => links.slice(1)).toEqual(['https://www.youtube.com/watch?v=abcdefghijk']);
 
   await page.getByRole('button', { name: 'Close player' }).click();
   expect(await page.locator('iframe.bc-link-player').count()).toBe(0);

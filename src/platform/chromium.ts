@@ -61,6 +61,7 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
     secret: server.secret,
     surfaces,
     answer,
+    openLink: (address) => host.openLink(address),
     first,
     surface,
   });

@@ -9,7 +9,7 @@ import type { Watch } from './costs.ts';
 import type { Devtools, Protocol } from './devtools.ts';
 import { Frames, openerAddress } from './frames.ts';
 import { doorOf, isAt } from './gate.ts';
-import type { Answerer, WindowOptions } from './host.ts';
+import type { Answerer, Host, WindowOptions } from './host.ts';
 import {
   type Answered,
   filesName,
@@ -22,6 +22,7 @@ import {
   siteWorld,
 } from './page/setup.ts';
 import { PageLink, withResolvers } from './page-link.ts';
+import { playerAt } from './players.ts';
 import type { SiteProfiles } from './site-profiles.ts';
 import type { Surfaces } from './surfaces.ts';
 import { watchWidgets } from './widget-watch.ts';
@@ -41,6 +42,8 @@ export type PagesOptions = {
   secret: string;
   surfaces: Surfaces;
   answer: Answerer;
+  /** In the user's own browser. */
+  openLink: Host['openLink'];
   /** The window that the browser starts with, and what it is on the desktop. */
   first: WindowOptions;
   surface: Promise<number | undefined>;
@@ -114,6 +117,7 @@ export class Pages {
     devtools.on('Runtime.bindingCalled', ({ name, payload, executionContextId }, session) => {
       if (name === siteWorld.say) this.#window(session)?.hearSite(payload, executionContextId);
     });
+    devtools.on('Page.windowOpen', (event, session) => this.#leadsOut(event, session ?? ''));
     devtools.on('Page.javascriptDialogOpening', (event, session) => this.#dialog(event, session ?? ''));
     devtools.on('Fetch.requestPaused', (event, session) => this.#navigates(event, session ?? ''));
     const watching = devtools.send('Target.setAutoAttach', {
@@ -456,6 +460,13 @@ export class Pages {
       : // The page that stands there goes on, as if nothing had been asked.
         devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, session);
     answer.catch(() => {});
+  }
+
+  /** The browser tells of the windows that it refuses to players, too: where the user has pressed, it is his way to the film. */
+  #leadsOut({ url, userGesture }: Protocol.Page.WindowOpenEvent, session: string): void {
+    const player = playerAt(this.#frames.shownIn(session) ?? '');
+    if (!userGesture || !player || !URL.canParse(url) || !isAt(doorOf(url), player.hosts)) return;
+    this.#options.openLink(url).catch(() => {});
   }
 
   #crashed(session: string): void {
