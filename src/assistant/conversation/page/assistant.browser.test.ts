@@ -427,6 +427,14 @@ test('whoever waits for the user is in the list, and a way leads there', async (
   await assistant.locator('.approval', { hasText: 'Delete 3 notes' }).waitFor();
 });
 
+test('new colours show as soon as the board tells of them', async () => {
+  const { core, page } = await start();
+  core.now.theme = { '--canvas-surface': '#202122', '--canvas-bg': '#17191e' };
+  core.publish('mara', 'account', {});
+  const ground = () => page.evaluate(() => getComputedStyle(document.documentElement).colorScheme);
+  await expect.poll(ground, { timeout: 1000 }).toBe('dark');
+});
+
 test('a history that can’t be read leaves the choice to begin anew', async () => {
   const { core, assistant, page } = await start();
   core.now.isDamaged = true;

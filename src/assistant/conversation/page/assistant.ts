@@ -11,7 +11,7 @@ import { prompt } from './composer/drafts.ts';
 import { refreshConnections } from './connections.ts';
 import { installConversations, showWaiting } from './conversations.ts';
 import { connect, followEvents } from './events.ts';
-import { followTheme, refreshTheme } from './hand-over/appearance.ts';
+import { refreshTheme } from './hand-over/appearance.ts';
 import { installDock, publishBar } from './hand-over/dock.ts';
 import { tellDock } from './hand-over/frame.ts';
 import { installSurface, moveSurface, restoreSurface } from './hand-over/surface.ts';
@@ -57,7 +57,7 @@ async function start(): Promise<void> {
   byId('popoutAssistant').addEventListener('click', () => told(moveSurface)('popout'));
   byId('dockAssistant').addEventListener('click', () => told(moveSurface)('dock'));
 
-  await followTheme();
+  await refreshTheme();
   document.body.hidden = false;
   const events = connect();
   await told(() => events)();

@@ -6,6 +6,7 @@ import type { Events } from '../requests.ts';
 import { ask, reach } from './ask.ts';
 import { forgetDrafts, saveMissed, showDraft } from './composer/drafts.ts';
 import { refreshConnections } from './connections.ts';
+import { refreshTheme } from './hand-over/appearance.ts';
 import { copyOf, forgetLine, notify, told } from './notices.ts';
 import { setError } from './settings/error.ts';
 import { change, conversation, setBusy, state } from './state.ts';
@@ -30,6 +31,7 @@ export async function connect(): Promise<Response | undefined> {
 }
 
 async function restore(): Promise<void> {
+  void refreshTheme();
   const answer = await ask('state');
   const { sessions, preferences, approvals, chat } = answer;
   // Nothing of one account is shown to the next.
@@ -111,7 +113,10 @@ const handlers: Handlers = {
   progress({ id, message }) {
     if (id === state.current) change({ progress: message });
   },
-  account: () => void told(refreshConnections)(),
+  account() {
+    void refreshTheme();
+    void told(refreshConnections)();
+  },
   authError(failure) {
     setError(copyOf(failure));
     notify(failure);

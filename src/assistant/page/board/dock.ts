@@ -200,12 +200,14 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
   let timer = 0;
   const tellContext = (): void => {
     clearTimeout(timer);
-    timer = window.setTimeout(() => {
-      if (isDetached) void board.ai('workbench-context');
-      else post('context-changed');
-    }, pause);
+    if (isDetached) void board.ai('workbench-context');
+    else post('context-changed');
   };
-  document.addEventListener('assistant-context-changed', tellContext, { signal });
+  const tellSoon = (): void => {
+    clearTimeout(timer);
+    timer = window.setTimeout(tellContext, pause);
+  };
+  document.addEventListener('assistant-context-changed', tellSoon, { signal });
   // Until the page asks for the new colours by itself, nothing could be read.
   const repaint = (): void => {
     const style = getComputedStyle(document.documentElement);
@@ -221,7 +223,7 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
     () => ends.abort(),
     () => clearTimeout(timer),
     onEscape(conversation, () => collapseWorkbench()),
-    boardLoaded.hear(tellContext),
+    boardLoaded.hear(tellSoon),
     heldUp.hear(drawBar),
     board.onAssistantProgress(follow),
     bottomBars.add(() => (isOpen() ? conversation : bar!.element)),

@@ -1,10 +1,7 @@
-// The board's colours, which this page takes on. Nobody tells when they change, so they are asked for.
+// The board's colours, which this page takes on.
 
 import { announcement } from '../../../../page/announcement.ts';
 import { ask } from '../ask.ts';
-
-/** In milliseconds. */
-const pause = 2000;
 
 /** Told each time, also of the same ones. */
 export const themed = announcement();
@@ -33,9 +30,4 @@ export async function refreshTheme(): Promise<void> {
   } catch {
     // The last ones stay.
   }
-}
-
-export function followTheme(): Promise<void> {
-  setInterval(() => void refreshTheme(), pause);
-  return refreshTheme();
 }
