@@ -14,6 +14,8 @@ export type Line = {
   cut(isCut: boolean): void;
   /** As after a change of network: what is open now never ends, and never says anything again. */
   lose(): void;
+  /** What is asked arrives, and no answer comes back. */
+  mute(isMute: boolean): void;
   close(): void;
 };
 
@@ -32,7 +34,7 @@ export async function lineTo(service: string, slow?: Slow): Promise<Line> {
     for (const socket of open) socket.destroy();
   };
   const [up, down] = [slowed(passing, slow?.up, slow?.queue), slowed(passing, slow?.down, slow?.queue)];
-  let isCut = false;
+  let [isCut, isMute] = [false, false];
   const open = new Set<Socket>();
   const lost = new WeakSet<Socket>();
   const server = createServer((asked, answer) => {
@@ -40,6 +42,7 @@ export async function lineTo(service: string, slow?: Slow): Promise<Line> {
     if (lost.has(asked.socket)) return;
     const headers = { ...asked.headers, host: new URL(service).host };
     const passed = request(service + asked.url, { method: asked.method!, headers }, (reply) => {
+      if (isMute) return;
       answer.writeHead(reply.statusCode!, reply.headers);
       const heard = async function* (parts: AsyncIterable<Buffer>) {
         for await (const part of parts) {
@@ -78,6 +81,9 @@ export async function lineTo(service: string, slow?: Slow): Promise<Line> {
     cut(next) {
       isCut = next;
       if (isCut) for (const socket of open) socket.destroy();
+    },
+    mute(next) {
+      isMute = next;
     },
     lose() {
       for (const socket of open) lost.add(socket);

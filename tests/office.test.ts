@@ -39,6 +39,7 @@ test('somebody signs in, works on a team board and joins a hosted one through th
     localHost: { program: '', folder: join(folder, 'collaboration-host'), port: host.port },
     secrets: { available: async () => false } as never,
     emit: () => {},
+    askWhoWaits: async () => null,
   });
   try {
     await (await homeOf(app)).click('#signin');

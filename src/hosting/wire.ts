@@ -16,6 +16,8 @@ export const hostEnds = 1001;
 /** In bytes. */
 export const largestMedium = 80 * 1024 * 1024;
 export const largestMessage = 8 * 1024 * 1024;
+/** Of changes, with room for what stands around them in a message. */
+export const largestList = largestMessage - 1024;
 /** Media go to the host in parts of this size, so that a line that breaks costs no more than one. */
 export const mediumPart = 1024 * 1024;
 

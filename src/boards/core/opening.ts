@@ -199,13 +199,17 @@ export function boardOpener(options: OpeningOptions) {
 
   const newScene = async (): Promise<boolean> => !!(await openUntitled(async () => true));
 
-  /** Has the page show a board that is kept nowhere yet. Answers null when the user keeps the one that is open. */
-  async function openUntitled<Board>(find: () => Promise<Board>): Promise<Board | null> {
+  /**
+   * Has the page show a board that is kept nowhere yet. Answers null when the user keeps the one that is open; so does `find`
+   * when he cancels.
+   */
+  async function openUntitled<Board>(find: () => Promise<Board | null>): Promise<Board | null> {
     if (!(await confirmDiscard())) return null;
     return replaceBoard(async () => {
       const last = openBoard();
       const found = await find();
-      if (openBoard() !== last) return found;
+      if (!found) canvas.sendCommand({ type: 'board-opening-failed' });
+      if (!found || openBoard() !== last) return found;
       await preserveUntitled();
       buildOn();
       switchBoard(null);

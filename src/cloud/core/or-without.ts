@@ -1,5 +1,6 @@
-// Whoever waits for the online service learns within a few seconds that it doesn't answer, and decides whether to go on
-// without it. Meanwhile it is asked again: a line that has fallen silent stays so, and the next one may be well.
+// Whoever waits for the online service, or for the host of a board, learns within a few seconds that it doesn't answer, and
+// decides whether to go on without it. Meanwhile it is asked again: a line that has fallen silent stays so, and the next one
+// may be well.
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Api, statusOf } from './api.ts';
@@ -11,16 +12,26 @@ const patience = 4000;
 const [first, last] = [3000, 30_000];
 const pause = 1000;
 
+/** One call: it ends with the signal, or after so many milliseconds of silence, and says when it hears something. */
+export type Attempt = { readonly signal: AbortSignal; readonly longest: number; heard(): void };
+
 /** Makes a call, and once more when nobody has answered. */
-export type Line = <T>(call: (api: Api) => Promise<T>) => Promise<T>;
+export type Line<By = Api> = <T>(call: (by: By) => Promise<T>) => Promise<T>;
+
+/** Of the online service. */
+export const orWithout = <T, Choice>(
+  api: Api,
+  work: (line: Line) => Promise<T>,
+  choose: (heard: AbortSignal) => Promise<Choice>,
+): Promise<T | Choice> =>
+  unlessSilent<T, Choice>((line) => work((call) => line((attempt) => call(heardBy(api, attempt)))), choose);
 
 /**
  * Answers what `work` has found out, or what the user chooses. `choose` is taken back by its signal as soon as something is
  * heard.
  */
-export function orWithout<T, Choice>(
-  api: Api,
-  work: (line: Line) => Promise<T>,
+export function unlessSilent<T, Choice>(
+  work: (line: Line<Attempt>) => Promise<T>,
   choose: (heard: AbortSignal) => Promise<Choice>,
 ): Promise<T | Choice> {
   const over = new AbortController();
@@ -43,9 +54,9 @@ export function orWithout<T, Choice>(
       takeBack();
       if (!signal.aborted) timer.refresh();
     };
-    const attempt = async <A>(call: (api: Api) => Promise<A>, longest = first): Promise<A> => {
+    const attempt = async <A>(call: (by: Attempt) => Promise<A>, longest = first): Promise<A> => {
       try {
-        return await call(heardBy(api, heard, { signal, longest }));
+        return await call({ heard, signal, longest });
       } catch (error) {
         const isSilent = isLate(error) || isLate((error as Error).cause);
         if (signal.aborted || statusOf(error) !== undefined || !(isSilent || question)) throw error;
@@ -58,7 +69,7 @@ export function orWithout<T, Choice>(
 }
 
 const heardBy =
-  (api: Api, heard: () => void, options: { signal: AbortSignal; longest: number }): Api =>
+  (api: Api, { heard, ...options }: Attempt): Api =>
   async (route, own) => {
     const answer = await api(route, { ...own, ...options });
     heard();

@@ -24,13 +24,14 @@ const otherCase: Case = {
   answers: { local: 'Open recovery copy', server: 'Open saved board', cancel: 'Cancel' },
 };
 
-const noCopy = {
-  title: 'Opening board',
-  message: 'The online service doesn’t answer.',
-  detail: 'The board opens as soon as it does.',
-  buttons: ['Cancel'],
-  isUnasked: true,
-};
+/** Stands there while a board doesn't come, until `heard`. Answers once the user no longer wants it. */
+export const waitingQuestion =
+  (parent: () => HostWindow, showDialog: ShowDialog) =>
+  async (who: string, heard: AbortSignal | undefined): Promise<null> => {
+    const [title, message, detail] = ['Opening board', `${who} doesn’t answer.`, 'The board opens as soon as it does.'];
+    await showDialog(parent(), { title, message, detail, buttons: ['Cancel'], isUnasked: true }, heard);
+    return null;
+  };
 
 export const recoveryQuestions =
   (parent: () => HostWindow, showDialog: ShowDialog) =>
@@ -39,7 +40,7 @@ export const recoveryQuestions =
     signal?: AbortSignal,
   ): Promise<RecoveryChoice> => {
     if (hasNone) {
-      await showDialog(parent(), noCopy, signal);
+      await waitingQuestion(parent, showDialog)('The online service', signal);
       return 'cancel';
     }
     const { message, answers } = isLost ? lostCase : offline ? offlineCase : canResume ? resumeCase : otherCase;

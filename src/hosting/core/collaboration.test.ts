@@ -57,6 +57,7 @@ class Person {
         encrypt: async (text) => Buffer.from(text),
         decrypt: async (bytes) => String(Buffer.from(bytes)),
       },
+      askWhoWaits: (heard) => this.askWhoWaits(heard),
       emit: (event) => {
         this.events.push(event);
         if (event.type !== 'snapshot') return;
@@ -67,7 +68,11 @@ class Person {
     });
     people.push(this);
   }
-  begin({ scene, revision }: HostedBoard): void {
+  /** Whoever can wait for the host does, unless a test cancels. */
+  askWhoWaits = (heard: AbortSignal): Promise<null> =>
+    new Promise((resolve) => heard.addEventListener('abort', () => resolve(null)));
+  begin(board: HostedBoard | null): void {
+    const { scene, revision } = board!;
     this.live = opened(scene, revision);
     this.now = this.live.told;
   }
@@ -147,33 +152,40 @@ test('a full board takes back what a guest adds, tells him so, and goes on; what
   expect([...refused(mara), ...ilse.of('error')]).toEqual([]);
 });
 
-test('a guest puts more on a board than one message holds, and only what fits into none is taken back', async () => {
-  const [mara, ilse] = await pair();
-  const scene = JSON.parse(JSON.stringify(ilse.now)) as Scene;
-  const text = 'a'.repeat(50_000);
-  scene.groups.push(group('outer'), group('inner', { parentId: 'outer' }));
-  for (let nth = 0; nth < 300; nth++) {
-    const id = `n${nth}`;
-    scene.items.push(item(id, { type: 'note', text, groupId: nth % 2 ? 'inner' : 'outer' }));
-    scene.annotations.push(drawing(`on-${id}`, { parent: id }));
-  }
-  const all = shared(normalizeLayers(scene), ilse.now);
-  ilse.show(all);
-  await expect.poll(() => ilse.live.pending).toEqual([]);
-  await expect.poll(() => mara.now).toEqual(all);
-  expect(ilse.now).toEqual(all);
+test.each([
+  ['a guest', 1],
+  ['the owner', 0],
+] as const)(
+  '%s puts more on a board than one message holds, and only what fits into none is taken back',
+  async (_, nth) => {
+    const both = await pair();
+    const [ilse, mara] = [both[nth], both[nth ? 0 : 1]];
+    const scene = JSON.parse(JSON.stringify(ilse.now)) as Scene;
+    const text = 'a'.repeat(50_000);
+    scene.groups.push(group('outer'), group('inner', { parentId: 'outer' }));
+    for (let nth = 0; nth < 300; nth++) {
+      const id = `n${nth}`;
+      scene.items.push(item(id, { type: 'note', text, groupId: nth % 2 ? 'inner' : 'outer' }));
+      scene.annotations.push(drawing(`on-${id}`, { parent: id }));
+    }
+    const all = shared(normalizeLayers(scene), ilse.now);
+    ilse.show(all);
+    await expect.poll(() => ilse.live.pending).toEqual([]);
+    await expect.poll(() => mara.now).toEqual(all);
+    expect(ilse.now).toEqual(all);
 
-  const comment = { id: 'c', author: 'Ilse', text: 'a'.repeat(4000), start: 0, created: 0, resolved: false };
-  const videoComments = Array.from({ length: 2500 }, (_, nth) => ({ ...comment, id: `c${nth}` }));
-  const more = JSON.parse(JSON.stringify(all)) as Scene;
-  more.items.push(item('Long', { type: 'note', videoComments }), item('short', { type: 'note' }));
-  ilse.show(shared(normalizeLayers(more), all));
-  await expect.poll(() => mara.now.items.at(-1)!.id).toBe('short');
-  await expect.poll(() => ilse.now).toEqual(mara.now);
-  expect(ilse.now.items).toHaveLength(301);
-  const refusals = ilse.events.flatMap((event) => ('refusal' in event && event.refusal) || []);
-  expect([refusals, ilse.of('error')]).toEqual([[expect.stringContaining('Long')], []]);
-});
+    const comment = { id: 'c', author: 'Ilse', text: 'a'.repeat(4000), start: 0, created: 0, resolved: false };
+    const videoComments = Array.from({ length: 2500 }, (_, nth) => ({ ...comment, id: `c${nth}` }));
+    const more = JSON.parse(JSON.stringify(all)) as Scene;
+    more.items.push(item('Long', { type: 'note', videoComments }), item('short', { type: 'note' }));
+    ilse.show(shared(normalizeLayers(more), all));
+    await expect.poll(() => mara.now.items.at(-1)!.id).toBe('short');
+    await expect.poll(() => ilse.now).toEqual(mara.now);
+    expect(ilse.now.items).toHaveLength(301);
+    const refusals = ilse.events.flatMap((event) => ('refusal' in event && event.refusal) || []);
+    expect([refusals, ilse.of('error')]).toEqual([[expect.stringContaining('Long')], []]);
+  },
+);
 
 test('media go to the host before what shows them, and come from there once', async () => {
   const [mara, ilse] = await pair();
@@ -192,7 +204,7 @@ test('media go to the host before what shows them, and come from there once', as
   forgetAssets();
   const tomas = new Person('tomas');
   const code = await mara.client.invite({ server, role: 'viewer' });
-  const { assets } = await tomas.client.join({ code, name: 'Tomas' });
+  const { assets } = (await tomas.client.join({ code, name: 'Tomas' }))!;
   expect(assets).toMatchObject([{ id: 'oak', type: 'image' }]);
   await expect(tomas.send([note('c')])).rejects.toThrow('This board is view only.');
 });
@@ -298,6 +310,28 @@ test('films and words arrive over a slow line that breaks all the time', { timeo
     await expect.poll(() => findAsset(id)?.path, { timeout: 20_000 }).toContain('shared-cache');
     expect(readFileSync(findAsset(id)!.path).equals(bytes)).toBe(true);
   }
+  line.close();
+});
+
+test('whoever joins over a line that has fallen silent comes in on the next one, or calls it off', async () => {
+  const mara = new Person('mara');
+  mara.begin(await mara.client.host({ name: 'Chairs', user: 'Mara' }));
+  const line = await lineTo(server);
+  const code = await mara.client.invite({ server: line.origin, role: 'editor' });
+  // The host has let them in, and they never hear of it.
+  const [ilse, tomas] = [new Person('ilse'), new Person('tomas')];
+  line.mute(true);
+  tomas.askWhoWaits = async () => null;
+  const other = await mara.client.invite({ server: line.origin, role: 'editor' });
+  const coming = ilse.client.join({ code, name: 'Ilse' });
+  expect(await tomas.client.join({ code: other, name: 'Tomas' })).toBeNull();
+  line.mute(false);
+  ilse.begin(await coming);
+  // Nothing of the first try stands in the way of the next.
+  tomas.begin(await tomas.client.join({ code: other, name: 'Tomas' }));
+  ilse.client.leave();
+  line.lose();
+  ilse.begin(await ilse.client.resume());
   line.close();
 });
 

@@ -6,6 +6,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { WebSocket } from 'ws';
+import { tooLate } from '../../cloud/core/cloud-fetch.ts';
+import { type Attempt, type Line, unlessSilent } from '../../cloud/core/or-without.ts';
 import type { News } from '../../cloud/live.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { replaceFile } from '../../core/json-file.ts';
@@ -46,6 +48,8 @@ export type CollaborationOptions = {
   localHost: LocalHost;
   secrets: Omit<Secrets, 'key'>;
   emit(event: HostingEvent): void;
+  /** Hears from a user who no longer wants a board that doesn't come. The signal takes the question back. */
+  askWhoWaits(heard: AbortSignal): Promise<null>;
 };
 
 type Data<Action extends keyof HostingActions> = Parameters<HostingActions[Action]>[0];
@@ -79,6 +83,8 @@ export class Collaboration {
   /** The host is being brought back. */
   #revival: Promise<unknown> | undefined;
   #end = new AbortController();
+  /** An invitation counts once: by this, the host knows again whoever has never heard its answer. */
+  readonly #guest = randomUUID();
 
   constructor(options: CollaborationOptions) {
     this.#options = options;
@@ -101,20 +107,33 @@ export class Collaboration {
     return { ...(await this.#begin({ ...created, server, hosting: true, own })), isNewHost: isNew };
   }
 
-  async join({ code, name }: Data<'join'>): Promise<HostedBoard> {
+  /** This and `resume` answer nothing when the user no longer waits for a host that doesn't answer. */
+  async join({ code, name }: Data<'join'>): Promise<HostedBoard | null> {
     this.#requireNone('Leave the current shared board first.');
     const { server, invite } = readInvitation(code);
-    const data = { invite, name };
-    const { board, token } = await askHost<{ board: string; token: string }>(server, '/redeem', { data });
-    return this.#begin({ server, board, token, hosting: false });
+    const data = { invite, name, guest: this.#guest };
+    return this.#unlessCancelled(async (line) => {
+      const { board, token } = await line(async ({ heard, ...attempt }) => {
+        const answer = await askHost<{ board: string; token: string }>(server, '/redeem', { data, ...attempt });
+        heard();
+        return answer;
+      });
+      return this.#begin({ server, board, token, hosting: false }, line);
+    });
   }
 
-  async resume(): Promise<HostedBoard> {
+  async resume(): Promise<HostedBoard | null> {
     this.#requireNone('Leave this shared board first.');
     await this.#revival;
     const last = await this.#last();
     if (last.hosting) await requireOwnHost(this.#options.localHost);
-    return this.#begin(last);
+    return this.#unlessCancelled((line) => this.#begin(last, line));
+  }
+
+  async #unlessCancelled(work: (line: Line<Attempt>) => Promise<HostedBoard>): Promise<HostedBoard | null> {
+    const board = await unlessSilent(work, this.#options.askWhoWaits);
+    if (!board) this.leave();
+    return board;
   }
 
   /** The board that this computer hosts, or did last, lies there now. */
@@ -152,8 +171,6 @@ export class Collaboration {
 
   /** The page shows what the host has, so what never goes there goes from the page with the answer to all the rest. */
   #takeBack(changes: readonly Change[], ackIds: string[]): void {
-    // The owner brings a board of his own, from which nothing may go.
-    if (this.#member?.role === 'owner') throw new Error('This is too much for a hosted board.');
     const names = changes.map(({ id, create }) => {
       const { name } = (create ?? this.#board?.items.find((item) => item.id === id) ?? {}) as { name?: string };
       return name ? `“${isolated(name)}”` : 'A drawing';
@@ -241,7 +258,7 @@ export class Collaboration {
     return askHost(server, route, { token, data, signal: this.#end.signal });
   }
 
-  async #begin(session: Session): Promise<HostedBoard> {
+  async #begin(session: Session, line?: Line<Attempt>): Promise<HostedBoard> {
     const { server, token } = session;
     const cache = join(this.#options.profile, 'shared-cache');
     this.session = session;
@@ -250,11 +267,11 @@ export class Collaboration {
     try {
       // First of all: an invitation counts once, so whoever fails to get the board must be able to come back for it.
       await this.#keep(session);
-      const board = await this.#listen(session);
+      const board = await (line ? line((attempt) => this.#listen(session, attempt)) : this.#listen(session));
       this.#media.start();
       return { ...board, hosting: session.hosting };
     } catch (error) {
-      this.leave();
+      if (this.session === session) this.leave();
       throw error;
     }
   }
@@ -275,7 +292,8 @@ export class Collaboration {
   }
 
   /** Answers the board, with which each connection begins. */
-  async #listen(session: Session): Promise<Omit<HostedBoard, 'hosting'>> {
+  async #listen(session: Session, attempt?: Attempt): Promise<Omit<HostedBoard, 'hosting'>> {
+    attempt?.signal.throwIfAborted();
     const { server, token } = session;
     const live = new URL(`${server.replace(/^http/, 'ws')}/live`);
     const { signal } = this.#end;
@@ -296,11 +314,17 @@ export class Collaboration {
     const hearing = (): void => {
       clearTimeout(timer);
       timer = setTimeout(() => socket.terminate(), longestSilence);
+      attempt?.heard();
     };
     // A large board takes its time on a slow line, and every ping has to wait behind it.
     socket.on('upgrade', (answer) => socket.once('open', () => answer.socket.on('data', hearing)));
     return new Promise((resolve, reject) => {
       let hasBegun = false;
+      if (attempt)
+        timer = setTimeout(() => {
+          reject(unreachable(tooLate()));
+          socket.terminate();
+        }, attempt.longest);
       socket.on('message', (text) => {
         this.#queue = this.#queue.then(async () => {
           if (!isCurrent()) return;
@@ -326,6 +350,10 @@ export class Collaboration {
             if (isCurrent()) this.#options.emit({ type: 'error', error: message });
           }
         });
+      });
+      socket.on('unexpected-response', (_, { statusCode: status }) => {
+        reject(Object.assign(unreachable(new Error(`The host has answered ${status}.`)), { status }));
+        socket.terminate();
       });
       socket.on('error', (error) => reject(unreachable(error)));
       socket.on('close', (code) => {

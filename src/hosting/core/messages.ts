@@ -2,10 +2,8 @@
 // board: first what others lie in, then what lies there, then the drawings on it, and at last what goes.
 
 import { type Change, mostChanges } from '../../model/changes.ts';
-import { largestMessage } from '../wire.ts';
+import { largestList } from '../wire.ts';
 
-/** In bytes, with room for what stands around the list. */
-const largestList = largestMessage - 1024;
 const sizeOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value)) + 1;
 
 export type Messages = {

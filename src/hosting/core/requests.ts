@@ -37,6 +37,7 @@ export function answerHosting({ profile, collaboration, opener }: HostingParts):
     resume: () =>
       opener.openUntitled(async () => {
         const board = await collaboration.resume();
+        if (!board) return null;
         const { hosting, own: known } = collaboration.session ?? {};
         const file = hosting ? (last?.path ?? known) : undefined;
         // Without the file there is still all that the others have.

@@ -2,6 +2,7 @@
 
 import { sentence } from '../../bridge/bridge.ts';
 import { sceneAccess } from '../../canvas/page/board/access.ts';
+import { standing } from '../../canvas/page/board/edits.ts';
 import { sceneName, thisBoard } from '../../canvas/page/board/scene.ts';
 import { future, past, setSteps } from '../../canvas/page/board/steps.ts';
 import { saveAll } from '../../canvas/page/commands/autosave.ts';
@@ -16,7 +17,7 @@ import { dropKeys } from '../../page/hold-keys.ts';
 import { call, run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
 import { toast } from '../../page/toast.ts';
-import type { StoredMedium } from '../wire.ts';
+import { largestList, type StoredMedium } from '../wire.ts';
 import { begin, installHostedBoard, leave, live, liveChanged, sent } from './hosted-board.ts';
 
 /** Media that the owner may remove, as of the last look at the storage. */
@@ -32,10 +33,22 @@ function ownName(): string {
   return name;
 }
 
+/** What is put on a hosted board later is taken back if no message can hold it. Nothing may go that lay there before. */
+function requireHostable(): void {
+  const { items, annotations } = standing();
+  // With room for the layer that goes along with an item.
+  const isTooLarge = (record: object): boolean => new Blob([JSON.stringify(record)]).size > largestList - 4096;
+  const item = items.find(isTooLarge);
+  if (!item && !annotations.some(isTooLarge)) return;
+  const { name } = (item ?? {}) as { name?: string };
+  throw new Error(`${name ? `“${isolated(name)}”` : 'A drawing'} is too large for a hosted board.`);
+}
+
 const actions: Readonly<Record<string, () => Promise<unknown>>> = {
   async host() {
     const user = ownName();
     await loaded();
+    requireHostable();
     // Whoever comes back to it later finds it as it is now.
     await saveAll();
     const isHere = thisBoard();

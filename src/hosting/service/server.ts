@@ -112,10 +112,18 @@ export async function start({ directory, port = usualPort }: { directory: string
     },
     'POST /redeem': async (message) => {
       redeems(message.socket.remoteAddress ?? '');
-      const { invite, name } = await readBody(message);
-      return store.redeem(invite, name);
+      const { invite, name, guest } = await readBody(message);
+      const known = isText(guest, 100) && guest ? hash(`${guest} ${invite}`) : undefined;
+      const before = known && admitted.get(known);
+      if (before) return before.answer;
+      const answer = store.redeem(invite, name);
+      if (known) admitted.set(known, { answer, until: Date.now() + memory }, Date.now());
+      return answer;
     },
   };
+
+  /** Who has come in lately, by what the guest's application calls itself: its answer may have been lost. */
+  const admitted = new Lasting<{ answer: ReturnType<Store['redeem']>; until: number }>();
 
   const forMembers: Readonly<Record<string, (member: Member, message: IncomingMessage) => unknown>> = {
     'GET /board': (member) => ({ ...store.board(member), member }),

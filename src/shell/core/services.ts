@@ -16,6 +16,7 @@ import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-the
 import { messageBoxes } from '../../chrome/core/message-box.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
 import { createCloudFetch } from '../../cloud/core/cloud-fetch.ts';
+import { waitingQuestion } from '../../cloud/core/recovery-question.ts';
 import { serviceAddress } from '../../cloud/core/service-address.ts';
 import { accountSession } from '../../cloud/core/session.ts';
 import { watchUsage } from '../../cloud/core/usage-alerts.ts';
@@ -88,6 +89,8 @@ export async function startServices(
   const collaboration = new Collaboration({
     ...{ profile, secrets: host.secrets, localHost: localHost(app, profile) },
     emit: (event) => canvas.window().tell(boardBridge.onCollaboration.channel, event),
+    askWhoWaits: (heard) =>
+      waitingQuestion(() => host.focused() ?? canvas.window(), showDialog)('The host of this board', heard),
   });
   const notifications = notificationService({
     ...{ host, profile, session, canvas, openBoard },
