@@ -93,6 +93,8 @@ export type Approval = {
   /** The conversation that asks. */
   sessionId?: string;
   title: string;
+  /** The name of the one that it is about, if any. */
+  board?: string;
   kind: ApprovalKind;
   details: unknown;
 };

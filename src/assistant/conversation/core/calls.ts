@@ -1,5 +1,6 @@
 // One call of a tool: asked for, allowed, carried out once, and written down before and after.
 
+import { isolated } from '../../../model/isolated.ts';
 import { demand, type Fields, fields, isList, isObject, isText, readJson } from '../../../model/reading.ts';
 import { fingerprint, sha256 } from '../../core/fingerprint.ts';
 import { toolResult } from '../../core/model-context.ts';
@@ -63,16 +64,18 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     try {
       demand(isObject(args), 'The arguments of this call are no JSON object. Call the tool again with valid ones.');
       if (run.narrow) await stayNarrow(run, name, args);
-      await (isChange ? allow(run, name, args, earlier) : requireConsent(run, name, args));
+      await (isChange ? allow(run, name, args, signature, earlier) : requireConsent(run, name, args));
       job.status = 'running';
       // Before it begins: after a crash we must know that it may have been carried out.
       if (isChange) await store.save(owner, session);
       run.callId = id;
       delete run.look;
       const value = await (own[name]?.(run, args) ?? tools.execute(run, name, args));
+      run.allowed?.delete(signature);
       return end('completed', asResult(await keepGuard(run, id, value)));
     } catch (error) {
       const { status, code, message: reason, isUnknown } = fields(error);
+      if (code !== 'STALE_TARGET') run.allowed?.delete(signature);
       Object.assign(message, { errorStatus: status, errorCode: run.controller.signal.aborted ? 'STOPPED' : code });
       if (isChange || code === 'NARROW_SCOPE')
         run.nativeFailure = { message: String(reason), callId: id, ...(isText(code) && { code }) };
@@ -90,7 +93,13 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
   }
 
   /** Refuses a change, or lets it through: perhaps the user has to say so. */
-  async function allow(run: ActiveRun, name: string, args: Fields, earlier: Job | undefined): Promise<void> {
+  async function allow(
+    run: ActiveRun,
+    name: string,
+    args: Fields,
+    signature: string,
+    earlier: Job | undefined,
+  ): Promise<void> {
     if (earlier && isUncertain(earlier) && !hasLookedSince(run.session, earlier))
       throw new Refusal(
         'This very call was begun before, and may have been carried out. Look at the board; call again only if it was not.',
@@ -108,8 +117,10 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     if (name === 'edit_board' && isList(actions))
       assertDestination({ actions: actions.map(fields) }, requestOf(run)?.text);
     if (approvalMode !== 'ask' && !run.asks) return requireConsent(run, name, args);
+    if (run.allowed?.has(signature)) return;
     const known = consentFor(name, toolRow(name)?.source, args, run.session)?.question;
-    await confirm(run, known ?? (await titleFor(run, name, plan)), args);
+    await confirm(run, name, known ?? (await titleFor(run, name, plan)), args);
+    run.allowed = (run.allowed ?? new Set()).add(signature);
   }
 
   /** The user is asked for nothing that is refused anyway. */
@@ -119,14 +130,30 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     return titleOf(actions, (await tools.inspect(run)).data);
   }
 
-  async function confirm(run: ActiveRun, title: string, args: Fields): Promise<void> {
+  async function confirm(run: ActiveRun, name: string, title: string, args: Fields): Promise<void> {
     const { authorizationMessageId: _, ...shown } = args;
     const details = { _meta: { tool_params: shown } };
-    const isAllowed = await ask(run, { kind: 'permissions', title, details }, ({ allow }) => allow === true);
+    const { ofBoard, asks } = toolRow(name) ?? {};
+    const board = ofBoard && asks ? run.boardName : undefined;
+    const card = { kind: 'permissions', title, details, ...(board !== undefined && { board }) } as const;
+    const isAllowed = await ask(run, card, async ({ allow }) => {
+      if (allow === true && board !== undefined) await requireItsBoard(run, board);
+      return allow === true;
+    });
     if (isAllowed) return;
     const request = requestOf(run);
     if (request) request.outcome = 'declined';
     throw new Refusal('The user declined this.', 'DECLINED');
+  }
+
+  /** The user may have gone elsewhere since he was asked. The question waits until he comes back. */
+  async function requireItsBoard(run: ActiveRun, name: string): Promise<void> {
+    try {
+      await tools.inspect(run, { only: 'name' });
+    } catch (error) {
+      if ((await openBoardNow(run)).boardKey === run.boardKey) throw error;
+      throw new Error(`This is for the board “${isolated(name)}”. Open it first, then allow this.`);
+    }
   }
 
   /** What the user has said yes to, by conversation. */
@@ -144,7 +171,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     const { question, about = [], words } = consent;
     const written = session.messages.flatMap(({ id, text }) => (isRequest(run, id) ? text : []));
     if (words && isLeave(written, words)) return;
-    await confirm(run, question, args);
+    await confirm(run, name, question, args);
     for (const subject of about) yes.add(subject);
   }
 

@@ -67,6 +67,8 @@ export type ActiveRun = Run & {
   mode?: unknown;
   /** Changes wait for the user's word, whatever he has set: a widget has asked, not he. */
   asks?: boolean;
+  /** Calls that the user has allowed and the board hasn't carried out, by signature: it was opened anew meanwhile. */
+  allowed?: Set<string>;
   /** How often a model of the service was asked. */
   modelCallSequence: number;
   /** Lets another program call the tools for this run, as long as it lasts. */

@@ -6,7 +6,7 @@ import type { Approval, Publish } from '../requests.ts';
 import type { ActiveRun } from './parts.ts';
 
 export type Card = Omit<Approval, 'id' | 'sessionId'>;
-type Question = { owner: string; card: Approval; answer(given: UserAnswer): void };
+type Question = { owner: string; card: Approval; answer(given: UserAnswer): Promise<void> };
 
 export function createQuestions(publish: Publish) {
   const open = new Map<string, Question>();
@@ -20,7 +20,7 @@ export function createQuestions(publish: Publish) {
     ask: <Reply>(
       { owner, session, controller: { signal } }: ActiveRun,
       card: Card,
-      reply: (given: UserAnswer) => Reply,
+      reply: (given: UserAnswer) => Reply | Promise<Reply>,
     ): Promise<Reply> =>
       new Promise((resolve, reject) => {
         signal.throwIfAborted();
@@ -34,8 +34,8 @@ export function createQuestions(publish: Publish) {
           close();
           reject(signal.reason);
         };
-        const answer = (given: UserAnswer) => {
-          resolve(reply(given));
+        const answer = async (given: UserAnswer) => {
+          resolve(await reply(given));
           close();
         };
         signal.addEventListener('abort', stop);
@@ -43,10 +43,10 @@ export function createQuestions(publish: Publish) {
         publish(owner, 'approval', open.get(id)!.card);
       }),
 
-    answer(owner: string, id: unknown, given: UserAnswer): void {
+    async answer(owner: string, id: unknown, given: UserAnswer): Promise<void> {
       const question = open.get(String(id));
       if (question?.owner !== owner) throw new Error('The assistant no longer waits for this answer.');
-      question.answer(given);
+      await question.answer(given);
     },
   };
 }

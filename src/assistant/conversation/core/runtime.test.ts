@@ -318,6 +318,31 @@ test('where the user wants to be asked, nothing changes before he has answered',
   expect(board.plans).toHaveLength(1);
 });
 
+test('whoever allows a change from another board learns which one it is for, and allows it there', async () => {
+  const runtime = await start();
+  state.preferences.approvalMode = 'ask';
+  model.next(note('Brass'));
+  model.next(note('Brass'));
+  model.next('There it is.');
+  await talk(runtime, 'Add a note');
+  const cards = () => events.filter((event) => event.type === 'approval');
+  await vi.waitFor(() => expect(cards()).toMatchObject([{ board: 'stairs' }]));
+  const { id } = cards()[0]!;
+  board.key = 'chairs';
+  await expect(runtime.route(owner, 'approval', { id, allow: true })).rejects.toThrow(
+    'This is for the board “stairs”.',
+  );
+  board.key = 'stairs';
+  // Opened anew, it wants to be looked at once more. The user has said yes already.
+  board.answer = () => {
+    delete board.answer;
+    return { ok: false, error: 'Look again.', code: 'STALE_TARGET', status: 409 };
+  };
+  await runtime.route(owner, 'approval', { id, allow: true });
+  await idle(runtime);
+  expect([board.plans.length, cards().length, said().at(-1)]).toEqual([2, 1, 'assistant: There it is.']);
+});
+
 test('what a widget has asked for waits for the user, also when it is gone on with', async () => {
   const runtime = await start();
   model.fails(400, 'Not now');

@@ -274,8 +274,8 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       showing.showNow(owner, session);
       return done;
     },
-    approval(owner, { id, allow, answers }) {
-      questions.answer(owner, id, { allow, answers } as UserAnswer);
+    async approval(owner, { id, allow, answers }) {
+      await questions.answer(owner, id, { allow, answers } as UserAnswer);
       return done;
     },
     async preferences(owner, body) {

@@ -44,7 +44,7 @@ function wayTo(id: string): HTMLElement {
 }
 const ways = new Map<string, HTMLButtonElement>();
 
-function cardOf({ id, title, kind, details }: Approval): HTMLElement {
+function cardOf({ id, title, board, kind, details }: Approval): HTMLElement {
   const shown = performance.now();
   const given = fields(details);
   const questions = kind === 'toolInput' ? [] : records(given['questions']).map(questionOf);
@@ -76,6 +76,7 @@ function cardOf({ id, title, kind, details }: Approval): HTMLElement {
     'section',
     { className: 'approval', ariaLabel: title },
     make('strong', { dir: 'auto' }, title),
+    ...(board ? [make('span', { className: 'board' }, `On the board “${isolated(board)}”`)] : []),
     make('pre', { tabIndex: 0 }, JSON.stringify(fields(given['_meta'])['tool_params'] ?? details, null, 2) ?? ''),
     ...asked.map(({ label, field }) => make('label', {}, make('span', { dir: 'auto' }, label), field)),
     make('footer', {}, ...buttons),
