@@ -38,6 +38,13 @@ test.each([
   expect(tier).toBe(expected);
 });
 
+test('a turned item is in view where it is seen', () => {
+  const above = { x: 0, y: -450, w: 400, h: 300 };
+  const board = { mode: 'saver', scene: items(1), camera: { x: 0, y: 0, z: 1 }, width: 1000, height: 800 } as const;
+  expect(resourcePlan(above, board).tier).toBe('none');
+  expect(resourcePlan({ ...above, rotation: 90 }, board).tier).toBe('full');
+});
+
 test('a drawing is as opaque as it says, a highlighter see-through by default', () => {
   expect(annotationOpacity({ type: 'highlighter' })).toBe(0.35);
   expect(annotationOpacity({ type: 'highlighter', opacity: 1.5 })).toBe(1);

@@ -2,6 +2,7 @@
 // screen, the zoom and its priority. The resource manager applies these plans.
 
 import { clamp } from '../model/clamp.ts';
+import { turnedBounds } from '../model/rotation.ts';
 import type { Annotation, Camera, Item, Rect, Size } from '../model/scene.ts';
 
 export type MediaMode = 'auto' | 'saver' | 'full';
@@ -43,7 +44,7 @@ export function saverEnabled(mode: MediaMode, scene: Media, zoom = 1): boolean {
 }
 
 export function resourcePlan(
-  item: Rect,
+  item: Rect & Pick<Item, 'rotation'>,
   board: {
     mode?: MediaMode;
     scene: Media;
@@ -59,11 +60,12 @@ export function resourcePlan(
 ): ResourcePlan {
   const { mode = 'auto', scene, camera, width, height, hidden = false, priority = false, active = true } = board;
   const optimizing = saverEnabled(mode, scene, camera.z);
-  const left = item.x * camera.z + camera.x;
-  const top = item.y * camera.z + camera.y;
-  const w = item.w * camera.z;
-  const h = item.h * camera.z;
-  const pixels = Math.max(w, h);
+  const box = turnedBounds(item, item.rotation);
+  const left = box.x * camera.z + camera.x;
+  const top = box.y * camera.z + camera.y;
+  const w = box.w * camera.z;
+  const h = box.h * camera.z;
+  const pixels = Math.max(item.w, item.h) * camera.z;
   const near = left + w >= -margin && top + h >= -margin && left <= width + margin && top <= height + margin;
   const visible = near && !hidden;
   const low = !priority && (camera.z < farZoom || pixels < 180);

@@ -2,6 +2,7 @@
 // others keep, and tells those for which that differs. The rules stand in ../resource-policy.ts. Originals are never
 // deleted: what rests only leaves the page's memory.
 
+import { turnedBounds } from '../../model/rotation.ts';
 import type { Camera, Item, Scene } from '../../model/scene.ts';
 import { withSceneIndex } from '../../model/scene-index.ts';
 import {
@@ -115,7 +116,8 @@ function shareView(media: readonly Kept[], { scene, camera, width, height }: Bud
     if (!plan) continue;
     plan.close = room > 0;
     const { x, y, z } = camera;
-    room -= within(item.x * z + x, item.w * z, width) * within(item.y * z + y, item.h * z, height);
+    const box = turnedBounds(item, item.rotation);
+    room -= within(box.x * z + x, box.w * z, width) * within(box.y * z + y, box.h * z, height);
   }
 }
 

@@ -37,6 +37,9 @@ test('an undo takes a raise back alone only if that can be seen', async () => {
   const undone: string[] = [];
   for (const beside of [500, 370]) {
     await board.show(`a300,300 b${beside},300`);
+    await board.click('a');
+    expect(await board.page.locator('#undo').isDisabled()).toBe(beside === 500);
+    await board.click('b');
     await board.drag('b', 10, 0);
     await board.click('a');
     for (const way of ['undo', 'redo'] as const) {

@@ -1,6 +1,7 @@
 // Items of a shared board whose files are still on their way.
 
 import { applyMediaUpdates, mountMediaPlaceholder } from '../../../media/page/placeholders.ts';
+import { itemBounds } from '../../../model/layout.ts';
 import { overlaps } from '../../../model/marquee.ts';
 import type { Asset, Item } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
@@ -37,7 +38,7 @@ function look(): void {
   clearTimeout(timer);
   timer = window.setTimeout(() => {
     const view = around(0);
-    const isSeen = (item: Item): boolean => isAwaited(item) && overlaps(item, view) && !isHidden(item);
+    const isSeen = (item: Item): boolean => isAwaited(item) && overlaps(itemBounds(item), view) && !isHidden(item);
     const ids = scene.items.filter(isSeen).map(({ assetId }) => assetId!);
     if (looked === (looked = ids.join())) return;
     for (const each of downloads) each.look(ids);

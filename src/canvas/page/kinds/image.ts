@@ -4,6 +4,7 @@
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { stillAddress } from '../../../media/page/small-stills.ts';
 import { type MediaTier, mostPixels, pixelsOf, type ResourcePlan } from '../../../media/resource-policy.ts';
+import { itemBounds } from '../../../model/layout.ts';
 import { overlaps } from '../../../model/marquee.ts';
 import type { Asset, Item, Size } from '../../../model/scene.ts';
 import { make, setClass } from '../../../page/elements.ts';
@@ -148,7 +149,9 @@ class BoardImage implements Medium, Face {
     }
     const isWanted = (): boolean => this.#shown === next;
     const mayWait = (): boolean =>
-      (busy() || performance.now() < movedAt + rest) && !overlaps(this.item, around(0)) && !selected.has(this.item.id);
+      (busy() || performance.now() < movedAt + rest) &&
+      !overlaps(itemBounds(this.item), around(0)) &&
+      !selected.has(this.item.id);
     const address = next === original ? this.#asset.url : await stillAddress(this.#asset, next, { isWanted, mayWait });
     if (!isWanted()) return;
     const picture = make('img', { className: 'media', draggable: false, decoding: 'async', alt: this.item.name });

@@ -6,7 +6,7 @@ import { accessChanged, isViewer, viewOnly } from '../board/access.ts';
 import { camera, zoomAt } from '../board/camera.ts';
 import { addCommand, editing, showRefusals } from '../board/command-table.ts';
 import { redo, undo } from '../board/history.ts';
-import { future, past } from '../board/steps.ts';
+import { future, isUnseen, past } from '../board/steps.ts';
 import { setTool } from '../board/tool.ts';
 import { newScene, openScene, requireFree } from '../commands/boards.ts';
 import { pasteReferences, snipReference } from '../commands/clipboard.ts';
@@ -56,7 +56,7 @@ export function installButtons(): void {
   command(
     'undo',
     undo,
-    editing(() => past.length > 0 || !!typing),
+    editing(() => !past.every(isUnseen) || !!typing),
   );
   command(
     'redo',
