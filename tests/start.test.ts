@@ -184,12 +184,13 @@ test('a board that can still be saved closes without a question', async () => {
   expect(await ended).toBe(0);
 });
 
-test('damaged settings count as none', async () => {
+test('damaged settings count as none, and so do empty ones', async () => {
   const profile = newProfile();
   writeFileSync(join(profile, 'appearance.json'), '{"surface":');
   writeFileSync(join(profile, 'instance.json'), '');
-  const { page } = await start({ profile });
+  const { page } = await start({ profile, env: { LC_ALL: '', LC_TIME: 'de_DE.UTF-8' } });
   expect(await page.evaluate(() => document.documentElement.dataset['colorMode'])).toBe('light');
+  expect(await page.evaluate(() => (1.5).toLocaleString())).toBe('1,5');
 });
 
 const aFile = join(folder, 'file');

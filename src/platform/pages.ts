@@ -355,9 +355,10 @@ export class Pages {
    * share a process share this, too: one of them has it set.
    */
   async #speak(session: string): Promise<void> {
-    const { baseName } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale);
-    if (process.platform !== 'linux' || baseName === 'und') return;
-    const locale = baseName.replaceAll('-', '_');
+    if (process.platform !== 'linux') return;
+    // As the system has it: whoever wants its menus in English may still want dates of his own. Empty ones count for nothing.
+    const { LC_ALL, LC_TIME, LANG } = process.env;
+    const [locale = ''] = (LC_ALL || LC_TIME || LANG || '').split(/[.@]/);
     await this.#options.devtools.send('Emulation.setLocaleOverride', { locale }, session).catch(() => {});
   }
 

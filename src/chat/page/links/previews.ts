@@ -120,6 +120,8 @@ function offerPlayer(
     end = found.embed ? embed(stage, found) : playFile(stage, found, fail);
     note.textContent = found.embed ? 'If playback is restricted, open the original link.' : '';
     show(true);
+    // At its end, a list grows upwards.
+    element.scrollIntoView({ block: 'nearest' });
   });
   close.addEventListener('click', () => {
     stop();
