@@ -11,19 +11,20 @@ let worker;
 const { Worker } = threads;
 threads.Worker = class extends Worker {
   constructor(address, options) {
-    const { job, args } = options?.workerData ?? {};
-    // The text moves to the thread.
-    const notes =
-      job === 'save'
-        ? Buffer.from(args[0].scene)
-            .toString()
-            .matchAll(/"text":"(\d+)"/g)
-        : [];
-    const saved = Math.max(0, ...Array.from(notes, ([, number]) => Number(number)));
     // A thread that is given its code doesn't load this by itself.
     super(options?.eval ? `import(${JSON.stringify(import.meta.url)}).then(() => { ${address} })` : address, options);
-    worker = this;
-    this.on('message', ({ ok }) => ok && saved && process.send?.({ saved }));
+  }
+  postMessage(message, moved) {
+    if (message.job === 'save') {
+      worker = this;
+      // The text moves to the thread.
+      const notes = Buffer.from(message.args[0].scene)
+        .toString()
+        .matchAll(/"text":"(\d+)"/g);
+      const saved = Math.max(0, ...Array.from(notes, ([, number]) => Number(number)));
+      this.on('message', ({ ok }) => ok && saved && process.send?.({ saved }));
+    }
+    super.postMessage(message, moved);
   }
 };
 process.on('message', (message) => message === 'kill-worker' && worker?.terminate());
