@@ -10,7 +10,7 @@ import type { StoredTable } from '../changes/requests.ts';
 import type { KeptTables } from '../changes/transaction.ts';
 import type { WorkPolicy } from '../records/work-policy.ts';
 
-/** A deleted table has no position. It keeps its revision and its views, but no records. */
+/** Of a deleted table there stays its revision, and it has no position. */
 export const storedTableTables = `
   CREATE TABLE table_lists (board TEXT PRIMARY KEY REFERENCES boards, revision INTEGER NOT NULL) WITHOUT ROWID;
   CREATE TABLE project_tables (
@@ -45,28 +45,15 @@ export function tableList(store: Store, board: string): TableList {
   };
 }
 
-export type Stored = { table: StoredTable; revision: number; changedAt: number; isDeleted: boolean };
-
-/** Also a deleted one. */
-export function storedTable(store: Store, board: string, id: string): Stored | undefined {
-  const row = store.get<{ revision: number; position: number | null; changed_at: number; content: string }>(
-    'SELECT revision, position, changed_at, content FROM project_tables WHERE board = ? AND id = ?',
-    ...[board, id],
-  );
-  return (
-    row && {
-      table: JSON.parse(row.content),
-      revision: row.revision,
-      changedAt: row.changed_at,
-      isDeleted: row.position === null,
-    }
-  );
-}
+export type Stored = { table: StoredTable; revision: number; changedAt: number };
 
 /** Nothing for a deleted table. */
 export function currentTable(store: Store, board: string, id: string): Stored | undefined {
-  const stored = storedTable(store, board, id);
-  return stored?.isDeleted ? undefined : stored;
+  const row = store.get<{ revision: number; changed_at: number; content: string }>(
+    'SELECT revision, changed_at, content FROM project_tables WHERE board = ? AND id = ? AND position IS NOT NULL',
+    ...[board, id],
+  );
+  return row && { table: JSON.parse(row.content), revision: row.revision, changedAt: row.changed_at };
 }
 
 /** As a member names it. */
@@ -115,12 +102,11 @@ export const outrun = (store: Store, board: string, known: number, now: number):
   });
 };
 
-/** `position` is null for a deleted table. */
 export function keepTable(
   { store, now }: Service,
   board: string,
   table: StoredTable,
-  { revision, position }: { revision: number; position: number | null },
+  { revision, position }: { revision: number; position: number },
 ): void {
   store.run(
     `INSERT INTO project_tables (board, id, revision, position, changed_at, entry, content) VALUES (?, ?, ?, ?, ?, ?, ?)
@@ -129,6 +115,13 @@ export function keepTable(
     ...[board, table.id, revision, position, now(), JSON.stringify(tableCatalog(table)), JSON.stringify(table)],
   );
 }
+
+export const dropTable = (store: Store, board: string, id: string): void => {
+  store.run(
+    "UPDATE project_tables SET position = NULL, entry = '{}', content = '{}' WHERE board = ? AND id = ?",
+    ...[board, id],
+  );
+};
 
 export const keepPosition = (store: Store, board: string, id: string, position: number): void => {
   store.run(

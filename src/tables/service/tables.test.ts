@@ -234,6 +234,20 @@ test('views of one member are hidden from the others, and survive what they do',
   expect([await seen(mara), await seen(eva)]).toEqual([['hers'], []]);
 });
 
+test('of a deleted table there stays what an undo needs, and that for a while', async () => {
+  const kept = (table: string) =>
+    JSON.stringify(service.service.store.all(`SELECT * FROM ${table} WHERE board = ?`, board));
+  const board = await newBoard(plan());
+  const view = { id: 'v', name: 'By day', description: '', scope: 'team', ownerId: eva.id, locked: false, config: {} };
+  await change(eva, board, { ...(await read(eva, board)), savedViews: [view as SavedView] });
+  await change(eva, board, { id: 'plan', deleted: true });
+  expect(kept('project_tables')).not.toMatch(/Status|By day/);
+  expect(kept('removed_records')).toContain('By day');
+  service.service.store.run('UPDATE removed_records SET removed_at = 0 WHERE board = ?', board);
+  await service.tidy();
+  expect(kept('removed_records')).toBe('[]');
+});
+
 test('views and the rules for assigned work follow an option that gets another name', async () => {
   const board = await newBoard(plan());
   const filter = { column: 'Status', operator: 'any-of', values: ['Completed', 'Scheduled'] };

@@ -13,7 +13,7 @@ import type { Table } from '../table.ts';
 import { transactionBytes } from '../validation/sizes.ts';
 import { catalogOf, othersThan, shownTo } from './catalog.ts';
 import { relatedTables } from './related-tables.ts';
-import { removedRecordTables } from './removed-records.ts';
+import { dropRemoved, removedRecordTables, viewsOfDeletedTables } from './removed-records.ts';
 import { sharedTable } from './shared-tables.ts';
 import { keepList, keepOperation, keepPolicy, knows, namedTable, outrun, storedTableTables } from './stored-tables.ts';
 import { transact } from './transact.ts';
@@ -30,7 +30,9 @@ const operationRevisions = `
 
 export const tables: Subject = {
   name: 'tables',
-  tables: [storedTableTables + removedRecordTables + operationTables, operationRevisions],
+  tables: [storedTableTables + removedRecordTables + operationTables, operationRevisions, viewsOfDeletedTables],
+
+  tidy: dropRemoved,
 
   handlers: (service) => {
     const { store } = service;

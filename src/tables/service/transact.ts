@@ -18,8 +18,17 @@ import { jsonBytes } from '../validation/sizes.ts';
 import { mergeViews } from '../views/saved-views.ts';
 import { tellAssigned } from './assigned-records.ts';
 import { catalogOf, type Member, shownTo } from './catalog.ts';
-import { findRemoved, keepRemoved } from './removed-records.ts';
-import { keepList, keepPolicy, keepPosition, keepTable, type Stored, storedTable, tableList } from './stored-tables.ts';
+import { findRemoved, findRemovedViews, keepRemoved } from './removed-records.ts';
+import {
+  currentTable,
+  dropTable,
+  keepList,
+  keepPolicy,
+  keepPosition,
+  keepTable,
+  type Stored,
+  tableList,
+} from './stored-tables.ts';
 
 type Operation = Transaction['operations'][number] & { readonly stored: Stored | undefined };
 
@@ -32,7 +41,7 @@ export function transact(service: Service, member: Member, transaction: Transact
   if (role === 'viewer') throw new Refusal(403, 'This board is view only.');
   const list = tableList(store, board.id);
   assertCurrent(list, transaction);
-  const sent = transaction.operations.map((each) => ({ ...each, stored: storedTable(store, board.id, each.tableId) }));
+  const sent = transaction.operations.map((each) => ({ ...each, stored: currentTable(store, board.id, each.tableId) }));
   assertTaken(sent, transaction.order, catalogOf(store, member, list), size);
 
   const operations = sent.map((each) => ({ ...each, table: each.table && completed(service, member, each) }));
@@ -42,11 +51,9 @@ export function transact(service: Service, member: Member, transaction: Transact
   keepList(store, board.id, risen(list.revision, now()));
   const places = new Map(next.tables.map(({ table, revision }, position) => [table.id!, { revision, position }]));
   for (const { tableId, table, stored } of operations) {
-    keepRemoved(service, board.id, tableId, stored?.table.rows ?? [], table?.rows ?? []);
-    // Of a deleted table there stay its revision and its views.
-    const kept = table ?? (stored && { ...stored.table, rows: [] });
-    const gone = { revision: stored?.revision ?? 0, position: null };
-    if (kept) keepTable(service, board.id, kept, places.get(tableId) ?? gone);
+    if (stored) keepRemoved(service, board.id, stored.table, table);
+    if (table) keepTable(service, board.id, table, places.get(tableId)!);
+    else dropTable(store, board.id, tableId);
     const policy = list.policies[tableId];
     const names = policy?.states && stored && table && renamesBetween(stored.table, table).get(policy.status);
     if (names)
@@ -76,7 +83,7 @@ function assertTaken(
   const changes = new Map<string, StoredTable | null>();
   const before = new Map<string, StoredTable | null>();
   for (const { tableId, table, stored } of operations) {
-    const old = stored && !stored.isDeleted ? stored.table : null;
+    const old = stored?.table ?? null;
     if (table) assertValid(table, old, catalog.members);
     if (table) assertReadable(table);
     // Dates that the service has added are nobody's fault.
@@ -112,8 +119,9 @@ function completed(
     audited(row, before.get(row.id) ?? findRemoved(store, board.id, tableId, row.id), change),
   );
   const renames = stored ? renamesBetween(stored.table, table!) : new Map();
+  const views = stored ? stored.table.savedViews : findRemovedViews(store, board.id, tableId);
   const [old, next] = renames.size
-    ? [renamedViews(stored?.table.savedViews, renames), table!.savedViews && renamedViews(table!.savedViews, renames)]
-    : [stored?.table.savedViews, table!.savedViews];
+    ? [renamedViews(views, renames), table!.savedViews && renamedViews(table!.savedViews, renames)]
+    : [views, table!.savedViews];
   return { ...table!, rows, savedViews: mergeViews(old, next, account.id) };
 }
