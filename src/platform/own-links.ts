@@ -21,8 +21,9 @@ export async function takeOwnLinks(app: string, script: string): Promise<void> {
   if (process.platform === 'win32') await takeOnWindows([process.execPath, script]);
 }
 
-/** In a desktop entry, these have a meaning of their own. */
-const quoted = (word: string): string => `"${word.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
+/** In a desktop entry, these have a meaning of their own. Plain words stay: xdg-open itself reads no quotes. */
+const quoted = (word: string): string =>
+  /^[\w./+-]+$/.test(word) ? word : `"${word.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
 
 export async function takeOnLinux(command: readonly string[], data = dataFolder()): Promise<void> {
   const folder = join(data, 'applications');

@@ -3,6 +3,7 @@
 
 import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { make } from '../../../page/elements.ts';
+import { painted } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
 import { uid } from '../../../page/ids.ts';
 import { loadable } from '../../../page/loadable.ts';
@@ -121,7 +122,7 @@ function offerPlayer(
     note.textContent = found.embed ? 'If playback is restricted, open the original link.' : '';
     show(true);
     // At its end, a list grows upwards.
-    element.scrollIntoView({ block: 'nearest' });
+    void painted().then(() => element.scrollIntoView({ block: 'nearest' }));
   });
   close.addEventListener('click', () => {
     stop();

@@ -246,7 +246,7 @@ export function boardPages(service: Service): Handler[] {
         { title: board.name },
         html`<h1>${board.name}</h1>
           <p>This board opens in Quillfen: start it and choose the board under Your boards.</p>
-          <a class="button primary wide" href="quillfen://signin-complete">Open in Quillfen</a>`,
+          <a class="button wide" href="quillfen://signin-complete">Open in Quillfen</a>`,
       ),
     ),
 

@@ -159,7 +159,7 @@ function buildDialog(): { show(): void } {
     heading!.replaceChildren(
       make('div', {}, make('h2', {}, project.name), make('p', {}, project.about)),
       make('span', { className: 'people' }, ...people.map(({ name }) => avatar(name)), `${people.length} people`),
-      button('＋ New task', () => preview.add()),
+      button('+ New task', () => preview.add()),
     );
     const hadTab = tabs!.contains(document.activeElement);
     tabs!.replaceChildren(

@@ -90,7 +90,7 @@ function table(preview: Preview): HTMLElement {
           make('b', {}, 'A little too quiet here.'),
           'Try another search or clear a filter.',
         ),
-    button('＋ Add a task', () => preview.add()),
+    button('+ Add a task', () => preview.add()),
   );
 }
 
@@ -138,9 +138,9 @@ function board(preview: Preview): HTMLElement {
       const lane = make(
         'section',
         {},
-        make('h3', {}, status, make('small', {}, String(own.length)), button('＋', add, `Add task to ${status}`)),
+        make('h3', {}, status, make('small', {}, String(own.length)), button('+', add, `Add task to ${status}`)),
         ...own.map((task) => card(preview, task)),
-        button('＋ Add task', add),
+        button('+ Add task', add),
       );
       return dropPlace(mark(lane, { status }), preview, (task) => {
         editTask(task, 'status', status);
@@ -181,7 +181,7 @@ function calendar(preview: Preview): HTMLElement {
       'div',
       { className: 'day' },
       make('span', {}, String(Number(day.slice(8)))),
-      button('＋', () => preview.add(undefined, day), `Add task on ${name}`),
+      button('+', () => preview.add(undefined, day), `Add task on ${name}`),
       ...tasks
         .filter(({ due }) => due === day)
         .map((task) => {
