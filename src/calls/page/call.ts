@@ -7,7 +7,7 @@ import { type IconName, icon, iconButton } from '../../page/icons.ts';
 import { laterStyle } from '../../page/later.ts';
 import { call } from '../../page/results.ts';
 import type { callBridge as CallBridge, Connection, Device } from '../bridge.ts';
-import { faultOf } from './fault.ts';
+import { faultOf, lost } from './fault.ts';
 import type { Meeting } from './meeting.ts';
 import { openMeeting } from './open-meeting.ts';
 import { chooseSource } from './share-dialog.ts';
@@ -28,6 +28,8 @@ let isJoined = false;
 let isStopping = false;
 let isFullscreen = false;
 let heart = 0;
+/** Whoever presses "Leave call" once more has read why it ends. */
+let goNow = (): void => {};
 const switching = new Set<Device | 'screen'>();
 
 const status = (text: string): void => {
@@ -100,8 +102,7 @@ function keepSeat(): void {
       failures = 0;
     } catch {
       if (++failures < 2 || isStopping) return;
-      status('Call connection lost. Leaving safely.');
-      await leave();
+      await leave(`${lost.text} Leaving safely.`, lost.reading);
     }
   }, heartbeats);
 }
@@ -206,15 +207,20 @@ function lockDevices(): void {
   for (const id of ['microphone', 'camera', 'share']) byId<HTMLButtonElement>(id).disabled = true;
 }
 
-async function leave(): Promise<void> {
-  if (isStopping) return;
+async function leave(farewell = 'Leaving call…', reading = 0): Promise<void> {
+  if (isStopping) return goNow();
   isStopping = true;
   clearInterval(heart);
-  status('Leaving call…');
+  status(farewell);
+  const isRead = new Promise<void>((done) => {
+    goNow = done;
+    setTimeout(done, reading);
+  });
   lockDevices();
   const left = meeting?.leave().catch(() => {});
   await Promise.race([left, new Promise((resolve) => setTimeout(resolve, patience))]);
   release();
+  await isRead;
   chat?.keepUnsent();
   await call(callBridge.action('leave')).catch(() => {});
 }
@@ -232,7 +238,11 @@ iconButton(
   'minus',
   'Minimize',
 );
-iconButton(press('close', leave), 'close', 'Leave call');
+iconButton(
+  press('close', () => leave()),
+  'close',
+  'Leave call',
+);
 iconButton(byId('share-close'), 'close', 'Cancel');
 press('fullscreen', () => setFullscreen(!isFullscreen));
 drawFullscreen(false);
@@ -242,7 +252,11 @@ label(press('share', toggleScreen), 'screen', 'Share screen');
 label(byId('chat'), 'chat', 'Chat');
 label(byId('invite'), 'userPlus', 'Invite people');
 label(press('end', endForEveryone), 'people', 'End for everyone');
-label(press('leave', leave), 'leave', 'Leave call');
+label(
+  press('leave', () => leave()),
+  'leave',
+  'Leave call',
+);
 callBridge.onFullscreen(drawFullscreen);
 addEventListener('keydown', (event) => {
   const isDialogs = document.querySelector('dialog:modal');

@@ -7,7 +7,7 @@ import { type IconName, icon } from '../../page/icons.ts';
 import { call } from '../../page/results.ts';
 import type { directCallBridge } from '../bridge.ts';
 import type { DirectCall } from '../calls.ts';
-import { faultOf } from './fault.ts';
+import { faultOf, lost } from './fault.ts';
 import type { Meeting } from './meeting.ts';
 import { openMeeting } from './open-meeting.ts';
 import { installOwnPicture } from './own-picture.ts';
@@ -57,7 +57,7 @@ async function start(): Promise<void> {
       await follow(turn);
       failures = 0;
     } catch {
-      if (++failures === mostFailures) await finish('end');
+      if (++failures === mostFailures) await finishLost();
     } finally {
       if (current.state === 'accepted') turn++;
       isAsking = false;
@@ -168,11 +168,20 @@ function release(): void {
   for (const track of [meeting?.me.microphone, meeting?.me.camera]) track?.stop();
 }
 
-async function finish(action: 'end' | 'cancel' | 'decline' | 'close'): Promise<void> {
+function finishLost(): Promise<void> {
+  for (const id of ['remote', 'own']) show(id, undefined);
+  for (const id of ['microphone', 'camera', 'end', 'answer']) byId(id).hidden = true;
+  say(lost.text);
+  return finish('end', lost.reading);
+}
+
+async function finish(action: 'end' | 'cancel' | 'decline' | 'close', reading = 0): Promise<void> {
   if (isStopping) return;
   isStopping = true;
   release();
+  const isRead = new Promise((done) => setTimeout(done, reading));
   await meeting?.leave().catch(() => {});
+  await isRead;
   await call(privateCall.action(action))
     .catch(() => call(privateCall.action('close')))
     .catch(() => {});

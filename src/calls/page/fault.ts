@@ -4,6 +4,9 @@ import { sentence } from '../../bridge/bridge.ts';
 
 const reading = 8000;
 
+/** Why a call ends by itself. Its window stays for so many milliseconds, or nobody would know. */
+export const lost = { text: 'Call connection lost.', reading: 3000 };
+
 export type Fault = {
   /** Empty when all is well. */
   readonly text: string;

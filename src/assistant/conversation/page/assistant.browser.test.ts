@@ -432,7 +432,7 @@ test('new colours show as soon as the board tells of them', async () => {
   core.now.theme = { '--canvas-surface': '#202122', '--canvas-bg': '#17191e' };
   core.publish('mara', 'account', {});
   const ground = () => page.evaluate(() => getComputedStyle(document.documentElement).colorScheme);
-  await expect.poll(ground, { timeout: 1000 }).toBe('dark');
+  await expect.poll(ground).toBe('dark');
 });
 
 test('a history that can’t be read leaves the choice to begin anew', async () => {

@@ -242,6 +242,8 @@ function follow(news: AssistantProgress | SurfaceNews | WorkNews): void {
     isDetached = true;
     state = { ...state, busy: false, progress: '' };
     collapseWorkbench();
+    // What has changed while it moved, its colours for instance, was told to the frame.
+    void board.ai('workbench-context');
   } else {
     isDetached = false;
     void opening(openWorkbench)();

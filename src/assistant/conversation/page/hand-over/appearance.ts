@@ -3,6 +3,10 @@
 import { announcement } from '../../../../page/announcement.ts';
 import { ask } from '../ask.ts';
 
+/** In milliseconds. */
+const pause = 2000;
+let again = 0;
+
 /** Told each time, also of the same ones. */
 export const themed = announcement();
 
@@ -24,10 +28,13 @@ export function applyTheme(next: Theme = {}): void {
 }
 
 export async function refreshTheme(): Promise<void> {
+  clearTimeout(again);
   try {
     applyTheme(await ask('appearance'));
     themed.tell();
   } catch {
-    // The last ones stay.
+    // The last ones stay until then.
+    clearTimeout(again);
+    again = window.setTimeout(refreshTheme, pause);
   }
 }
