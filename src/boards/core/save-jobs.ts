@@ -1,7 +1,7 @@
 // The work on large files: boards are read, checked, packed and written in a thread of their own, so that the
 // core's stays free for the pages.
 
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { type FileVersion, fileStatus, keyOf } from '../../core/file-version.ts';
 import { type AssetRecord, assetRecords, registerAsset } from '../../media/core/assets.ts';
 import { type Annotation, limits, type Scene } from '../../model/scene.ts';
@@ -174,6 +174,11 @@ function readParts(
 /** Another program's version may matter to somebody. It may give way, but isn't lost. */
 async function giveWay({ path, known, keepIn, name = basename(path, archiveExtension) }: OwnFile): Promise<void> {
   const fate = fateOf(path, known);
+  // A stick that was pulled out takes the folder along. Once it is back, all goes on by itself.
+  if (fate && !keepIn && !fileStatus(dirname(path)))
+    throw new Error(
+      "The folder of this board's file is gone. Connect its drive again, or save a copy in another place.",
+    );
   if (fate && !keepIn)
     throw new Error(`This board's file was ${fate} by another program. Save the board to write it again.`);
   if (fate === 'changed' && keepIn) await preserveRecovery(path, keepIn, name);

@@ -263,6 +263,20 @@ test('a file that another program moved or changed is left alone until the user 
   assert.match((await listRecoveries(profile))[0]?.name ?? '', /^a - recovered/);
 });
 
+test('a stick that is pulled out holds a board up until it is back, and the board is safe here meanwhile', async () => {
+  const stick = join(profile, 'stick');
+  await mkdir(stick);
+  const file = (chosen = join(stick, 'a.pelliton'));
+  await saver.save(board('a'), true);
+  await rename(stick, `${stick}-away`);
+  heardDirty(true);
+  await assert.rejects(saver.autosave(board('b')), /Connect its drive again/);
+  assert.equal(await recovery(), 'b');
+  await rename(`${stick}-away`, stick);
+  await saver.autosave(board('c'));
+  assert.equal(await read(file), 'c');
+});
+
 test('a copy of a board that had a name opens under it', async () => {
   const file = (chosen = join(profile, 'a.pelliton'));
   await saver.save(board('a'), true);
