@@ -56,13 +56,20 @@ test('who is soon answered is asked nothing, also when a line has died and the n
   }
 });
 
+test('a service that takes ten seconds for each answer is as slow as that, and no slower', async () => {
+  const [{ api, calls }, { asked, choose }] = [service(...Array(9).fill(10_000)), user()];
+  const found = orWithout(api, read, choose);
+  await vi.advanceTimersByTimeAsync(10_100);
+  expect([await found, calls, asked]).toEqual(['Chairs', ['answered', 'ended', 'ended'], ['taken back']]);
+});
+
 test('on a silent line the question comes within seconds, and its answer ends all calls', async () => {
   const [{ api, calls }, { asked, choose }] = [service(), user(2000)];
   const found = orWithout(api, read, choose);
   await vi.advanceTimersByTimeAsync(5000);
   expect(asked).toEqual(['open']);
   await vi.advanceTimersByTimeAsync(5000);
-  expect([await found, calls]).toEqual(['the copy', ['given up', 'ended']]);
+  expect([await found, calls]).toEqual(['the copy', ['ended', 'ended']]);
 });
 
 test('the question goes when the service answers after all, and comes again should it fall silent again', async () => {

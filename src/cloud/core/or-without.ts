@@ -2,13 +2,15 @@
 // decides whether to go on without it. Meanwhile it is asked again: a line that has fallen silent stays so, and the next one
 // may be well.
 
-import { setTimeout as wait } from 'node:timers/promises';
 import { type Api, statusOf } from './api.ts';
-import { isLate } from './cloud-fetch.ts';
+import { endingWith, isLate } from './cloud-fetch.ts';
 
 /** In milliseconds, without a sign of the service. */
 const patience = 4000;
-/** In milliseconds, before a call is given up for another: at first, and at most. What is slow gets more each time. */
+/**
+ * In milliseconds: how long a call says nothing before another one is made beside it, at first and at most, and before it is
+ * given up. So a line that answers late is no slower than it is, and one that has died holds nobody up.
+ */
 const [first, last] = [3000, 30_000];
 const pause = 1000;
 
@@ -54,15 +56,39 @@ export function unlessSilent<T, Choice>(
       takeBack();
       if (!signal.aborted) timer.refresh();
     };
-    const attempt = async <A>(call: (by: Attempt) => Promise<A>, longest = first): Promise<A> => {
-      try {
-        return await call({ heard, signal, longest });
-      } catch (error) {
-        const isSilent = isLate(error) || isLate((error as Error).cause);
-        if (signal.aborted || statusOf(error) !== undefined || !(isSilent || question)) throw error;
-        if (!isSilent) await wait(pause, undefined, { signal });
-        return attempt(call, Math.min(last, 1.5 * longest));
-      }
+    const attempt = <A>(call: (by: Attempt) => Promise<A>): Promise<A> => {
+      const tries = new Set<AbortController>();
+      let next: NodeJS.Timeout | undefined;
+      const made = new Promise<A>((resolve, reject) => {
+        const begin = (gap: number): void => {
+          const mine = endingWith(signal);
+          tries.add(mine);
+          const later = (wait = gap): void => {
+            clearTimeout(next);
+            next = setTimeout(() => begin(Math.min(last, 1.5 * gap)), wait);
+          };
+          later();
+          const own = (): void => {
+            heard();
+            // The others would only share the line with it.
+            for (const other of tries) if (other !== mine) other.abort();
+            if (!mine.signal.aborted) later();
+          };
+          call({ heard: own, signal: mine.signal, longest: last }).then(resolve, (error) => {
+            tries.delete(mine);
+            const isSilent = isLate(error) || isLate((error as Error).cause);
+            if (signal.aborted) reject(error);
+            if (mine.signal.aborted) return;
+            if (statusOf(error) !== undefined || !(isSilent || question)) reject(error);
+            else if (!tries.size) later(pause);
+          });
+        };
+        begin(first);
+      });
+      return made.finally(() => {
+        clearTimeout(next);
+        for (const each of tries) each.abort();
+      });
     };
     work((call) => attempt(call)).then(resolve, reject);
   }).finally(() => over.abort());

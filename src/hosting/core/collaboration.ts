@@ -6,7 +6,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { WebSocket } from 'ws';
-import { tooLate } from '../../cloud/core/cloud-fetch.ts';
+import { endingWith, tooLate } from '../../cloud/core/cloud-fetch.ts';
 import { type Attempt, type Line, unlessSilent } from '../../cloud/core/or-without.ts';
 import type { News } from '../../cloud/live.ts';
 import { fileFailure } from '../../core/file-failure.ts';
@@ -309,7 +309,15 @@ export class Collaboration {
       ...(tunnel && throughTunnel(tunnel, live, longestSilence)),
     });
     const isCurrent = (): boolean => this.#socket === socket;
-    this.#socket = socket;
+    // Another one may be tried beside it, and the first to answer counts.
+    const end = endingWith(signal, attempt?.signal);
+    end.signal.addEventListener('abort', () => isCurrent() || socket.terminate());
+    socket.on('close', () => end.abort());
+    socket.on('open', () => {
+      if (end.signal.aborted) return;
+      this.#socket = socket;
+      attempt?.heard();
+    });
     let timer: NodeJS.Timeout | undefined;
     const hearing = (): void => {
       clearTimeout(timer);
