@@ -22,6 +22,24 @@ test('what is typed into a field while keys are held is written as it would have
   }
 });
 
+test('what is copied and pasted while keys are held takes its turn among them', async () => {
+  const field = page.locator('textarea');
+  await field.fill('');
+  await field.focus();
+  await page.evaluate(() => {
+    for (const type of ['copy', 'cut', 'paste'] as const) document.addEventListener(type, keys.copyInTurn, true);
+    void keys.holdKeys(new Promise((done) => addEventListener('end', done, { once: true })), 60_000);
+  });
+  const typed = 'a b c Shift+ArrowLeft Control+x Home Control+v Shift+Home Control+c End Control+v Control+v d';
+  for (const key of typed.split(' ')) await page.keyboard.press(key);
+  expect(await field.inputValue()).toBe('');
+  await page.evaluate(() => dispatchEvent(new Event('end')));
+  await expect.poll(() => field.inputValue()).toBe('cabccd');
+  // Whether or not the clipboard has got the text by now.
+  await page.keyboard.press('Control+v');
+  await expect.poll(() => field.inputValue()).toBe('cabccdc');
+});
+
 test('from the first key that only the browser can press, the rest is dropped', async () => {
   const field = page.locator('textarea');
   await field.fill('');

@@ -2,6 +2,8 @@
 // once it is there. Not all can be: what follows one that can't would go astray, and is dropped. So dialogs, in which people
 // go on with Tab, never wait: they open at once, and are filled later.
 
+import { toast } from './toast.ts';
+
 type Judge = (event: KeyboardEvent) => boolean;
 
 let waiting: (KeyboardEvent | (() => void))[] = [];
@@ -10,10 +12,15 @@ let holds = 0;
 const judges = new Set<Judge>();
 
 /**
- * Answers what `coming` does. Keys wait for it, but no longer than `patience`, in milliseconds. Those that `isMeant` denies
- * go on, unless one waits before them.
+ * Answers what `coming` does. Keys wait for it, but no longer than `patience`, in milliseconds, or than that after the last
+ * sign of `progress`. Those that `isMeant` denies go on, unless one waits before them.
  */
-export async function holdKeys<T>(coming: Promise<T>, patience = 1000, isMeant: Judge = () => true): Promise<T> {
+export async function holdKeys<T>(
+  coming: Promise<T>,
+  patience = 1000,
+  isMeant: Judge = () => true,
+  progress?: { hear(listener: () => void): () => void },
+): Promise<T> {
   // Each has its own, also where two are the same function.
   const judge: Judge = (event) => isMeant(event);
   judges.add(judge);
@@ -24,10 +31,15 @@ export async function holdKeys<T>(coming: Promise<T>, patience = 1000, isMeant: 
     isOver = true;
     judges.delete(judge);
     clearTimeout(late);
+    stop?.();
     // What goes on from it, such as the opening of a dialog, comes first.
     setTimeout(release);
   };
-  const late = setTimeout(end, patience);
+  let late = setTimeout(end, patience);
+  const stop = progress?.hear(() => {
+    clearTimeout(late);
+    late = setTimeout(end, patience);
+  });
   try {
     return await coming;
   } finally {
@@ -56,15 +68,59 @@ export async function dropKeys<T>(opening: Promise<T>, patience = 10_000): Promi
   }
 }
 
-export const areKeysHeld = (): boolean => holds > 0;
+/** What was copied last while keys waited. Until the clipboard has its text, there is this mark. */
+let copied: DataTransfer | undefined;
+const mark = 'text/x-quillfen-copied';
 
 /**
- * What the browser has done at once, such as a paste, takes its turn among the keys that wait. Without any, `work` begins
- * now.
+ * The browser copies and pastes at once, wherever the focus is by then. Asked before anybody else hears of it, this lets it
+ * take its turn among the keys that wait.
  */
-export async function inTurn<T>(work: () => T | Promise<T>): Promise<T> {
-  if (holds) await new Promise<void>((done) => waiting.push(done));
-  return work();
+export function copyInTurn(event: ClipboardEvent): void {
+  const given = event.clipboardData!;
+  const isMarked = event.type === 'paste' && given.types.includes(mark);
+  if (event === pressed || !(holds || isMarked)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  const pasted = new DataTransfer();
+  if (event.type !== 'paste') given.setData(mark, '');
+  else if (!isMarked) {
+    for (const type of given.types) if (type !== 'Files') pasted.setData(type, given.getData(type));
+    for (const file of given.files) pasted.items.add(file);
+  }
+  const act = (): void => {
+    if (event.type === 'paste') pressClipboard('paste', isMarked ? copied! : pasted);
+    else void copy(event.type);
+  };
+  if (holds) waiting.push(act);
+  else act();
+}
+
+async function copy(type: string): Promise<void> {
+  const mine = new DataTransfer();
+  copied = mine;
+  pressClipboard(type, mine);
+  const text = mine.getData('text/plain');
+  // As the clipboard would give it back.
+  if (!text) return mine.clearData('text/plain');
+  // What is copied next comes after it.
+  await holdKeys(navigator.clipboard.writeText(text)).catch(() =>
+    toast('Copy again before you paste in another program.', true),
+  );
+}
+
+/** As the browser does. */
+function pressClipboard(type: string, clipboardData: DataTransfer): void {
+  const target = document.activeElement ?? document.body;
+  const event = new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true });
+  pressed = event;
+  const isDone = !target.dispatchEvent(event);
+  pressed = undefined;
+  if (isDone) return;
+  const isText = target.matches(':read-write');
+  if (type !== 'paste') clipboardData.setData('text/plain', String(getSelection()));
+  else if (isText) document.execCommand('insertText', false, clipboardData.getData('text/plain'));
+  if (type === 'cut' && isText) document.execCommand('delete');
 }
 
 function hold(event: KeyboardEvent): void {
@@ -82,7 +138,7 @@ function hold(event: KeyboardEvent): void {
   event.stopImmediatePropagation();
 }
 
-let pressed: KeyboardEvent | undefined;
+let pressed: Event | undefined;
 /** One of the keys could not wait, or not be pressed again. */
 let isAstray = false;
 
@@ -105,8 +161,9 @@ async function release(): Promise<void> {
 /** Presses a key where the focus is, as a user does. Answers whether it could. */
 export function press(event: KeyboardEvent): boolean {
   const target = document.activeElement ?? document.body;
-  pressed = new KeyboardEvent(event.type, event);
-  const isDone = !target.dispatchEvent(pressed);
+  const again = new KeyboardEvent(event.type, event);
+  pressed = again;
+  const isDone = !target.dispatchEvent(again);
   pressed = undefined;
   const { key, ctrlKey, metaKey, altKey } = event;
   if (isDone || event.type !== 'keydown' || /^(Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key)) return true;

@@ -8,6 +8,7 @@ import { clamp } from '../../../model/clamp.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { copyInTurn } from '../../../page/hold-keys.ts';
 import { isWriting, keepKeyboard, takeKeyboard } from '../../../page/keyboard.ts';
 import { dayBegan } from '../../../page/new-day.ts';
 import { run } from '../../../page/results.ts';
@@ -145,12 +146,14 @@ export function installShell(): void {
   occupations.add(() => panel.contains(document.activeElement) && editable(document.activeElement));
   occupations.add(() => !!findBesideBoard('dialog[open]'));
   modes.add({ key });
-  for (const type of ['copy', 'cut', 'paste'] as const)
+  for (const type of ['copy', 'cut', 'paste'] as const) {
+    document.addEventListener(type, (event) => isMine(event) && copyInTurn(event), true);
     document.addEventListener(type, (event) => {
       if (!isMine(event) || (type !== 'paste' && isTextBeside(event))) return;
       event.stopPropagation();
       if (!editable(event.target)) views.shown()?.[type]?.(event);
     });
+  }
 }
 
 const recordCount = (seen: number, all: number): string =>

@@ -1,7 +1,5 @@
 // Copying cells to other programs and back: as text with a tab between fields and a line for each record.
 
-import { areKeysHeld, inTurn } from '../../../page/hold-keys.ts';
-import { run } from '../../../page/results.ts';
 import { holds, readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type Column, stored } from '../../table.ts';
@@ -23,35 +21,16 @@ type Copied = {
   readonly text: string;
   readonly texts: readonly (readonly string[])[];
   readonly cells: readonly (readonly CellAt[])[];
-  /** What the clipboard may have in place of the text, which came too late for it. */
-  readonly early?: string;
 };
 
 /** What was copied last, with the values themselves: links, instants and the like are more than their texts. */
 let copied: Copied | undefined;
-/** So many copies wait for the keys that came before them. */
-let waiting = 0;
 
 export function copyCells(event: ClipboardEvent): void {
   if (!bounds()) return;
   event.preventDefault();
-  const now = selected();
-  event.clipboardData!.setData('text/plain', now.text);
-  if (!areKeysHeld()) {
-    copied = now;
-    return;
-  }
-  // An undo is under way, and what is there now isn't what the user will see.
-  waiting++;
-  void run(inTurn)(async () => {
-    waiting--;
-    copied = { ...selected(), early: now.text };
-    const { text } = copied;
-    if (text === now.text) return;
-    await navigator.clipboard.writeText(text).catch(() => {
-      throw new Error('Copy again before you paste in another program.');
-    });
-  });
+  copied = selected();
+  event.clipboardData!.setData('text/plain', copied.text);
 }
 
 function selected(): Copied {
@@ -68,15 +47,14 @@ function selected(): Copied {
 export async function cutCells(event: ClipboardEvent): Promise<void> {
   if (!bounds()) return;
   copyCells(event);
-  await inTurn(clearCells);
+  await clearCells();
 }
 
 /** Whether it brings cells that were copied here, on whatever board. */
 export function isCopiedHere({ clipboardData }: ClipboardEvent): boolean {
-  if (waiting) return true;
   const text = clipboardData!.getData('text/plain').replaceAll('\r\n', '\n');
   // An empty cell leaves nothing there at all.
-  return [copied?.text, copied?.early].includes(text) && (!!text || !clipboardData!.types.length);
+  return copied?.text === text && (!!text || !clipboardData!.types.length);
 }
 
 /** One cell that was copied here is written into a field as its user would: the clipboard has quotes, and plain numbers. */
@@ -94,11 +72,8 @@ export async function pasteCells(event: ClipboardEvent): Promise<void> {
   if (!bounds()) return;
   event.preventDefault();
   const text = event.clipboardData!.getData('text/plain');
-  const isOurs = isCopiedHere(event);
-  const before = waiting ? undefined : copied;
-  // After an undo that is still under way, and where the keys before it lead.
-  await inTurn(stepped);
-  const ours = isOurs && (before ?? copied);
+  const ours = isCopiedHere(event) && copied;
+  await stepped();
   if (ours) await paste(ours.texts, ours);
   else if (text.length > longest) throw new Error('Paste less than 1 MB at a time.');
   else if (text) await paste(parseDelimited(text));

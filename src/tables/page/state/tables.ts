@@ -403,15 +403,15 @@ function withoutCalculated(changed: Table): Table {
   return changed;
 }
 
-/** In milliseconds: so long, keys wait for a step, and for each change that is stored before it. */
-const patience = { step: 3000, change: 600 };
+/** In milliseconds: so long, keys wait for a step while nothing moves. The changes before it are stored first. */
+const patience = 3000;
 
 /** Takes the last step back, or does it again. Whoever asks thirty times gets thirty steps, one after the other. */
 export function tableHistory(direction: 'undo' | 'redo'): Promise<void> {
   const step = steps.then(() => move(direction));
   steps = step.catch(() => {});
   // What is typed next is written into cells as they are then.
-  return holdKeys(step, patience.step + patience.change * (workspace?.status.pending ?? 0));
+  return holdKeys(step, patience, undefined, statusChanged);
 }
 
 /** Resolves when no step is under way: what is changed then is what it has left. */
