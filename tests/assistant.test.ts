@@ -134,8 +134,8 @@ test('while the service says nothing of the account, the conversation stays, and
   expect(refused).toMatchObject({ ok: false, error: 'Kestle is not enabled for this account.' });
   await service.diagnose('rules', { ...status, count: 0 });
   await page.waitForTimeout(6000);
+  await expect.poll(() => page.evaluate(() => board.ai('workbench-open'))).toMatchObject({ ok: true });
   expect(await page.evaluate(() => Reflect.get(document.querySelector('#ai-panel') ?? {}, 'isFirst'))).toBe(true);
-  expect(await page.evaluate(() => board.ai('workbench-open'))).toMatchObject({ ok: true });
 });
 
 test('the Codex tool changes the board as well', async () => {

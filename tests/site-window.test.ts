@@ -210,7 +210,6 @@ test('frames find the one port that a part of the application serves, and no oth
       const frame = document.createElement('iframe');
       frame.src = ${JSON.stringify(address)};
       addEventListener('message', ({ source, data }) => source === frame.contentWindow && resolve(data));
-      frame.addEventListener('load', () => setTimeout(resolve, 5000, 'nothing'));
       document.body.append(frame);
     })`);
   expect(() => host.openDoor(() => {})).toThrow('Somebody else');

@@ -49,7 +49,7 @@ async function typeAll({ page }: App, sheet: Spreadsheet): Promise<void> {
   for (const gap of [12, 60, 150]) {
     for (let act = 0; act < 30; act++) await sheet.press(page, gap);
     await expect
-      .poll(() => sheet.seen(page), { timeout: 40_000, message: sheet.log.join('\n') })
+      .poll(() => sheet.seen(page), { timeout: 40_000, message: `${gap} ms apart: ${sheet.log.join(', ')}` })
       .toEqual(sheet.shown());
   }
 }

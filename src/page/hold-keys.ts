@@ -89,7 +89,7 @@ export function copyInTurn(event: ClipboardEvent): void {
     for (const file of given.files) pasted.items.add(file);
   }
   const act = (): void => {
-    if (event.type === 'paste') pressClipboard('paste', isMarked ? copied! : pasted);
+    if (event.type === 'paste') pressClipboard('paste', (isMarked && copied) || pasted);
     else void copy(event.type);
   };
   if (holds) waiting.push(act);

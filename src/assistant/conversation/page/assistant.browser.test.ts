@@ -210,17 +210,19 @@ test('a reply that comes in is followed only while the reader is at its end', as
   });
   const more = `\n\n${'More. '.repeat(60)}`;
   let at = 'Now'.length;
+  let said = 0;
   const say = async () => {
     core.publish('mara', 'delta', { id: 'Lamps', messageId: 'Lamps1', at, delta: more });
     at += more.length;
-    await page.waitForTimeout(150);
+    const seen = async () => (await page.innerText('#transcript')).split('More.').length - 1;
+    await expect.poll(seen).toBe(60 * ++said);
   };
   const place = () =>
     page
       .locator('#transcript')
       .evaluate((list) => [list.scrollTop, list.scrollHeight - list.clientHeight - list.scrollTop]);
   await say();
-  expect((await place())[1]).toBeLessThan(2);
+  await expect.poll(async () => (await place())[1]).toBeLessThan(2);
   await page.mouse.move(200, 200);
   await page.mouse.wheel(0, -60);
   await expect.poll(async () => (await place())[1]).toBeGreaterThan(50);
@@ -230,7 +232,7 @@ test('a reply that comes in is followed only while the reader is at its end', as
   await page.mouse.wheel(0, 5000);
   await expect.poll(async () => (await place())[1]).toBeLessThan(2);
   await say();
-  expect((await place())[1]).toBeLessThan(2);
+  await expect.poll(async () => (await place())[1]).toBeLessThan(2);
 });
 
 test.each<[string, Partial<Approval>, string, Record<string, unknown>]>([

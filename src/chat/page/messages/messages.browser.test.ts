@@ -411,9 +411,8 @@ test('thousands of emoji and names in a message don’t become as many elements'
 
 test('a message shows while news of others never ends', async () => {
   await page.evaluate(() => {
-    const noise = setInterval(() => core.ring(), 20);
-    setTimeout(() => clearInterval(noise), 20_000);
+    setInterval(() => core.ring(), 20);
     core.say('Ilse', 'Can you hear me?');
   });
-  await expect.poll(texts, { timeout: 5000 }).toEqual(['Can you hear me?']);
+  await expect.poll(texts).toEqual(['Can you hear me?']);
 });
