@@ -8,8 +8,8 @@ import { largestBody } from './request.ts';
 /** Signs of JSON. A board as large as this is still read, changed and written at one go. */
 export const mostBoard = Math.max(largestBody, getHeapStatistics().heap_size_limit / 32);
 
-/** Whatever doesn't make it larger is welcome. */
-export const isTooLarge = (size: number, before: number): boolean => size > mostBoard && size > before;
+/** Whatever doesn't make it larger is welcome. `more` is room that is kept for one of those who work on it. */
+export const isTooLarge = (size: number, before: number, more = 0): boolean => size > mostBoard + more && size > before;
 
 /** By how many signs the board's JSON has grown. */
 export function growth(before: Shared, after: Shared): number {

@@ -29,7 +29,8 @@ import { inMessages } from './messages.ts';
 const room = vi.hoisted(() => ({ signs: Number.POSITIVE_INFINITY }));
 vi.mock('../../service/full-boards.ts', async (load) => ({
   ...(await load<typeof import('../../service/full-boards.ts')>()),
-  isTooLarge: (size: number, before: number) => size > room.signs && size > before,
+  // Twice as much for the owner.
+  isTooLarge: (size: number, before: number, more: number) => size > room.signs * (more ? 2 : 1) && size > before,
 }));
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-hosting-'));
@@ -131,7 +132,7 @@ test('people who work at once all end with the board that the host has', async (
   expect(all.flatMap((person) => person.of('error'))).toEqual([]);
 });
 
-test('a full board takes back what a guest adds, tells him so, and goes on; what its owner has on it stays', async () => {
+test('a full board takes back what is added, says so, and goes on; what its owner brings has room beyond that', async () => {
   const [mara, ilse] = await pair();
   room.signs = 5000;
   const add = (who: Person, id: string, text = id): void => {
@@ -142,14 +143,19 @@ test('a full board takes back what a guest adds, tells him so, and goes on; what
   const shown = (who: Person) => who.now.items.map(({ id }) => id);
   const refused = (who: Person) => who.events.flatMap((event) => ('refusal' in event && event.refusal) || []);
   add(ilse, 'long', 'a'.repeat(6000));
-  await expect.poll(() => refused(ilse)).toEqual(['This board is full. Your last change has been taken back.']);
+  const sentence = 'This board is full. Your last change has been taken back.';
+  await expect.poll(() => refused(ilse)).toEqual([sentence]);
   expect([shown(ilse), ilse.live.pending]).toEqual([[], []]);
   add(ilse, 'short');
   await expect.poll(() => shown(mara)).toEqual(['short']);
   add(mara, 'own', 'a'.repeat(6000));
   await expect.poll(() => shown(ilse)).toEqual(['short', 'own']);
+  expect(refused(mara)).toEqual([]);
+  add(mara, 'more', 'a'.repeat(6000));
+  await expect.poll(() => refused(mara)).toEqual([sentence]);
+  expect([shown(mara), mara.live.pending]).toEqual([['short', 'own'], []]);
   room.signs = Number.POSITIVE_INFINITY;
-  expect([...refused(mara), ...ilse.of('error')]).toEqual([]);
+  expect([...mara.of('error'), ...ilse.of('error')]).toEqual([]);
 });
 
 test.each([

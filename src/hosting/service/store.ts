@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { ARCHIVE_LIMITS } from '../../boards/archive.ts';
 import type { Access } from '../../boards/board-files.ts';
 import { boardIsFull } from '../../cloud/routes.ts';
 import { accepted, carriedOutAgain } from '../../model/accepted.ts';
@@ -173,8 +174,8 @@ export class Store {
     if (!compare(before.scene.items, scene.items).changed.every(([, item]) => isThere(item)))
       throw new Error('Upload this reference before adding it to the board.');
     const size = before.size + growth(before.scene, scene);
-    // The owner brings a board of his own, from which nothing may go.
-    if (role !== 'owner' && isTooLarge(size, before.size))
+    // What lay on the owner's board comes after its media. Nothing of it may go, however much others have added by then.
+    if (isTooLarge(size, before.size, role === 'owner' ? ARCHIVE_LIMITS.metadata : 0))
       return { revision: before.revision, changes: [], refusal: boardIsFull };
     const edit = JSON.stringify(effect.changes);
     const next = { ...before, scene, revision: before.revision + 1, since: before.since + edit.length, size };
