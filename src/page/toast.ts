@@ -3,7 +3,7 @@
 import { openList } from './announcement.ts';
 import { make } from './elements.ts';
 
-/** Bars at the bottom of the window that a toast must stand clear of. */
+/** Bars at the bottom of the window that messages and panels stand clear of. */
 export const bottomBars = openList<() => HTMLElement | null>();
 
 let timer = 0;
@@ -40,17 +40,18 @@ export function toast(message: string, error = false, lead?: Lead): void {
   place?.disconnect();
   // Called at once, and when a bar comes while the message shows.
   place = new ResizeObserver(() => {
-    element.style.bottom = `${clearance(element.getBoundingClientRect())}px`;
+    element.style.bottom = `${clearance(element.getBoundingClientRect(), 24, 12)}px`;
   });
   for (const each of [element, ...[...bottomBars].map((bar) => bar())]) if (each) place.observe(each);
 }
 
-function clearance(box: DOMRect): number {
-  let bottom = 24;
+/** How far above the window's edge something ends that keeps this gap to the bars below it. */
+export function clearance(box: { left: number; right: number }, least: number, gap: number): number {
+  let bottom = least;
   for (const bar of bottomBars) {
     const other = bar()?.getBoundingClientRect();
     if (other?.width && other.left < box.right && other.right > box.left)
-      bottom = Math.max(bottom, innerHeight - other.top + 12);
+      bottom = Math.max(bottom, innerHeight - other.top + gap);
   }
   return bottom;
 }

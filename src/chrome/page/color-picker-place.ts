@@ -1,7 +1,8 @@
 // Where the colour picker stands: beside what opened it, then where the user dragged it, and always clear of
-// the title bar, the tool rail and the chat.
+// the title bar, the tool rail, the chat and, where there is room, the bars at the lower edge.
 
 import { clamp } from '../../model/clamp.ts';
+import { bottomBars, clearance } from '../../page/toast.ts';
 
 const gap = 8;
 
@@ -31,16 +32,20 @@ export function keepPlaced(picker: HTMLElement, anchor: HTMLElement, close: () =
     picker.style.maxWidth = `${Math.max(100, free.right - free.left)}px`;
     picker.style.maxHeight = `${Math.max(80, innerHeight - free.top - gap)}px`;
     const { offsetWidth: width, offsetHeight: height } = picker;
-    picker.style.left = `${clamp(wanted.left, free.left, free.right - width)}px`;
-    picker.style.top = `${clamp(wanted.top, free.top, innerHeight - height - gap)}px`;
+    const left = clamp(wanted.left, free.left, free.right - width);
+    const clear = innerHeight - height - clearance({ left, right: left + width }, gap, gap);
+    picker.style.left = `${left}px`;
+    picker.style.top = `${clamp(wanted.top, free.top, clear < free.top ? innerHeight - height - gap : clear)}px`;
   }
 
   const sizes = new ResizeObserver(place);
   const marks = new MutationObserver(place);
   addEventListener('resize', place);
   marks.observe(document.body, { attributeFilter: ['class'] });
-  for (const element of [picker, ...surroundings()]) {
-    if (!element) continue;
+  // A bar moves with what holds it.
+  const bars = [...bottomBars].flatMap((bar) => [bar(), bar()?.parentElement]);
+  for (const element of [picker, ...surroundings(), ...bars]) {
+    if (!element || element === document.body) continue;
     sizes.observe(element);
     if (element !== picker) marks.observe(element, { attributeFilter: ['class', 'style', 'hidden'] });
   }

@@ -3,14 +3,15 @@ import { serveMedia } from '../../../tests/media.ts';
 import { openPage } from '../../../tests/page.ts';
 
 declare const picker: typeof import('./color-picker.ts');
+declare const messages: typeof import('../../page/toast.ts');
 declare const told: string[];
 
 const page = await openPage(
   import.meta.url,
-  { picker: './color-picker.ts' },
+  { picker: './color-picker.ts', messages: '../../page/toast.ts' },
   {
     markup: '<button id="anchor">Colour</button><dialog><button id="inside">Colour</button></dialog>',
-    style: 'color-picker.css',
+    style: '../../shell/page/board.css',
   },
 );
 await serveMedia(page);
@@ -90,6 +91,33 @@ test('the table panel closes the picker, but not that of an open dialog', async 
     document.querySelector('dialog')!.close();
     document.body.classList.remove('project-table-open');
   });
+});
+
+test('the picker ends above a bar at the lower edge, also one that comes later', async () => {
+  const ends = () =>
+    page.evaluate(() => [
+      document.querySelector('.color-picker')!.getBoundingClientRect().bottom,
+      document.getElementById('bar')!.getBoundingClientRect().top,
+    ]);
+  await page.setViewportSize({ width: 1000, height: 900 });
+  await page.evaluate(() => {
+    const bar = Object.assign(document.createElement('div'), { id: 'bar' });
+    bar.style.cssText = 'position: fixed; bottom: 20px; left: 600px; width: 300px; height: 44px';
+    document.getElementById('anchor')!.style.cssText = 'position: fixed; bottom: 0; left: 0';
+    const holder = document.createElement('div');
+    holder.append(bar);
+    document.body.append(holder);
+    messages.bottomBars.add(() => document.getElementById('bar'));
+  });
+  await open();
+  const [free, top] = await ends();
+  expect(free).toBeGreaterThan(top!);
+  await page.evaluate(() => {
+    document.getElementById('bar')!.style.left = '0';
+    document.getElementById('bar')!.parentElement!.className = 'moved';
+  });
+  await expect.poll(async () => Math.round((await ends())[0]!)).toBe(top! - 8);
+  await page.evaluate(() => document.getElementById('bar')!.parentElement!.remove());
 });
 
 test('swatches and palettes are kept for the board', async () => {

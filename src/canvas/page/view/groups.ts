@@ -42,6 +42,7 @@ type View = {
   readonly count: HTMLElement;
   readonly review: HTMLElement;
   readonly tiles: HTMLElement;
+  box?: Readonly<Rect>;
   place?: string;
   look?: string;
 };
@@ -151,10 +152,11 @@ function draw(group: Group): void {
 
   const place = `${box.x} ${box.y} ${box.w} ${box.h}`;
   if (place !== view.place) {
-    view.place = place;
+    Object.assign(view, { place, box });
     placeAt(element, box);
     element.style.width = `${box.w}px`;
     element.style.height = `${box.h}px`;
+    for (const each of [group, ...children(scene, id)]) measureNameRoom(each);
   }
 
   const depth = ancestors(scene, group.parentId).length;
@@ -169,6 +171,7 @@ function draw(group: Group): void {
   element.classList.toggle('collapsed', collapsed);
   element.classList.toggle('elastic', isElastic);
   Object.assign(element.dataset, { depth, parent: group.parentId ?? '', drop: state });
+  measureNameRoom(group);
   element.style.zIndex = String((collapsed ? 10_000 : -1000) + depth);
   // A card lies on other things, which mustn't show through.
   const tint = collapsed ? `color-mix(in srgb, ${color} 13%, var(--vq-color-panel))` : `${color}22`;
@@ -181,6 +184,13 @@ function draw(group: Group): void {
   fold.title = collapsed ? 'Expand group' : 'Collapse group';
   fold.ariaLabel = `${collapsed ? 'Expand' : 'Collapse'} ${isolated(name)}`;
   fold.ariaExpanded = String(!collapsed);
+}
+
+/** From afar, names grow: one shows while it is clear of the name of the group around it. */
+function measureNameRoom({ id, parentId }: Group): void {
+  const [inner, outer] = [views.get(id), views.get(parentId ?? '')];
+  const room = inner?.box && outer?.box && Math.max(inner.box.y - outer.box.y, (inner.box.x - outer.box.x) / 8);
+  inner?.element.style.setProperty('--name-room', room === undefined ? '' : String(Math.round(room)));
 }
 
 function begin(group: Group): View {

@@ -22,3 +22,19 @@ test('handles keep their size on the screen, and nothing else on the board is to
   }
   expect(widths).toEqual([8, 8, 8]);
 });
+
+test('from afar, a group within another leaves the place to the name of that one, unless it lies apart', async () => {
+  await board.show('#out #in@out #apart@out a0@in b0,900@apart');
+  const shown = async (z: number) => {
+    await board.page.evaluate((z) => boardCamera.moveCamera({ x: 100, y: 100, z }), z);
+    await board.frame();
+    return board.page.evaluate(() =>
+      ['out', 'in', 'apart'].filter((id) => document.querySelector(`[data-group="${id}"] > header`)!.clientHeight),
+    );
+  };
+  expect(await shown(1)).toEqual(['out', 'in', 'apart']);
+  expect(await shown(0.2)).toEqual(['out', 'apart']);
+  // What was beside it has gone up.
+  await board.show('#out #in@out #apart@out a0,-900@in b0@apart');
+  expect(await shown(0.2)).toEqual(['out', 'apart']);
+});

@@ -50,7 +50,7 @@ export function openCalendarSync(): void {
     'Read-only subscription for Google, Apple/iCloud and Outlook. Quillfen controls the dates; your calendar controls refresh timing. Anyone with the link can read the scheduled row names and dates.';
   openDialog(
     'Calendar subscription',
-    make('p', {}, text),
+    make('p', { className: 'calendar-terms' }, text),
     make('div', { className: 'field-row' }, labelled('Start/date field', start), labelled('End date field', end)),
     ...[create, status, make('footer', {}, disable, cancelButton('Close'))],
   );

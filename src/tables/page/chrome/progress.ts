@@ -15,7 +15,7 @@ export type ProgressDialog = {
 export function openProgress(title: string, first: string): ProgressDialog {
   const text = make('p', { role: 'status', dir: 'auto' }, first);
   const bar = make('progress', { max: 100, ariaLabel: 'Progress' });
-  const dialog = openDialog(title, text, bar);
+  const dialog = openDialog(title, bar, text);
   dialog.setAttribute('closedby', 'none');
   const stay = (event: Event): void => event.preventDefault();
   dialog.addEventListener('cancel', stay);
@@ -33,7 +33,8 @@ export function openProgress(title: string, first: string): ProgressDialog {
       text.textContent = sentence(error);
       const buttons = [cancelButton('Close')];
       if (mayRetry) buttons.push(button('Retry', () => dialog.close('retry'), { className: 'primary' }));
-      bar.replaceWith(make('footer', {}, ...buttons));
+      bar.remove();
+      dialog.append(make('footer', {}, ...buttons));
       buttons.at(-1)!.focus();
       return closedWith(dialog, 'retry');
     },
