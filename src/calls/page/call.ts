@@ -212,6 +212,7 @@ async function leave(farewell = 'Leaving call…', reading = 0): Promise<void> {
   isStopping = true;
   clearInterval(heart);
   status(farewell);
+  byId('status').classList.toggle('error', reading > 0);
   const isRead = new Promise<void>((done) => {
     goNow = done;
     setTimeout(done, reading);
