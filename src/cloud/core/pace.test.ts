@@ -25,6 +25,16 @@ for (const [name, speed, way] of lines)
     expect(piece / (time / 1000) / speed).toBeGreaterThan(way > 1000 ? 0.1 : way > 100 ? 0.3 : 0.75);
   });
 
+test('a picture goes in a few calls where each takes ten seconds', () => {
+  const pace = new Pace();
+  let calls = 0;
+  for (let sent = 0; sent < 300_000; calls++) {
+    sent += pace.piece;
+    pace.took(10_000 + (calls % 3) * 50 + pace.piece / 1000, pace.piece);
+  }
+  expect(calls).toBeLessThan(8);
+});
+
 test('a line that has become slow is noticed, and so is one that has become fast', () => {
   const pace = new Pace();
   const sendAt = (speed: number, times: number): number => {

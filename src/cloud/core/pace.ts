@@ -29,7 +29,9 @@ export class Pace {
   /** A piece of that size has taken so long. */
   took(time: number, size: number): void {
     if (size <= smallest || time < this.#least) this.#least = time;
-    const next = size * Math.min(2, (this.#least + moment) / Math.max(1, time));
+    // Where a small piece takes ten seconds, one that takes no longer says that the line has room for more.
+    const isQuick = size > smallest && time <= this.#least + moment / 2;
+    const next = size * (isQuick ? 2 : Math.min(2, (this.#least + moment) / time));
     // The end of a file says little of what else could have gone.
     if (size >= this.#size || next <= size) this.#size = Math.round(Math.min(largest, Math.max(smallest, next)));
     this.piece = ++this.#count % lookEvery ? this.#size : smallest;
