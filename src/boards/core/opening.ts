@@ -19,11 +19,20 @@ import type { Canvas } from './canvas.ts';
 import { clearEarlierMedia } from './earlier-media.ts';
 import { inBackground } from './in-background.ts';
 import type { KnownFile } from './known-file.ts';
+import { requireKept } from './last-autosave.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { declineNewer } from './newer-copies.ts';
 import { type OpenBoard, openBoard, switchBoard } from './open-board.ts';
 import { type DrawingsText, listText } from './points-text.ts';
-import { autosaveFile, isReplaced, nameOfCopy, recoveryPath, unnamedFile, untitled } from './recovery-startup.ts';
+import {
+  autosaveFile,
+  isReplaced,
+  nameOfCopy,
+  placedBehind,
+  recoveryPath,
+  unnamedFile,
+  untitled,
+} from './recovery-startup.ts';
 import type { BoardPart, FirstPart } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
@@ -157,6 +166,9 @@ export function boardOpener(options: OpeningOptions) {
 
   /** Where to read a board from whose file may be behind: the user chooses. */
   async function askForNewer(path: string, name: string): Promise<string | undefined> {
+    // Right after a start, the last changes may still have to be kept. What was kept before them is older.
+    if ((await placedBehind(profile).catch(() => undefined))?.path === path)
+      await queueWrite(() => requireKept(profile)).catch(() => {});
     const id = await inBackground([path], 'newerCopy', profile, path).catch(() => undefined);
     const copy = id && (await recoveryPath(profile, id).catch(() => undefined));
     if (!copy) return undefined;

@@ -451,6 +451,14 @@ test('what a file lacks when the application dies is offered at the start and wi
   // It dies again before anything was saved.
   await start();
   assert.deepEqual(await open(1), [2, 'newer', true]);
+  // Whoever opens it before the next start has kept the last changes gets these, not what was kept before.
+  openBoard().copied = { at: Date.now(), took: 60_000 };
+  heardDirty(true);
+  await saver.autosave(boardWith(id, id, id));
+  switchBoard(null);
+  heardDirty(false);
+  await keepAutosave(profile, () => Promise.reject(new Error('Not yet.')));
+  assert.deepEqual(await open(1), [3, 'newer', true]);
   openBoard().isLeaving = true;
   await saver.autosave(boardWith(id, id));
   assert.equal(await start(), false);
