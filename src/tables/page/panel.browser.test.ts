@@ -186,6 +186,16 @@ test('a board whose last table was deleted asks for the next', async () => {
   await page.getByText('This board has no tables yet.').waitFor();
 });
 
+test('on a board of this computer, what needs a team opens, and says so', async () => {
+  await tables.show(tableOf('Days', { Name: 'text', Day: 'date' }));
+  await page.click('.table-sidebar-toggle');
+  for (const name of ['Calendar sync…', 'Assigned-work settings…', 'Share reference records…']) {
+    await page.getByRole('button', { name }).click();
+    await dialog.getByText('This operation needs a cloud board.').waitFor();
+    await page.keyboard.press('Escape');
+  }
+});
+
 test('the first table, made by somebody else since the panel was closed, shows as it opens', async () => {
   await tables.show();
   await page.getByText('This board has no tables yet.').waitFor();

@@ -1,7 +1,7 @@
 // Following the schedule elsewhere, and what only the owner decides.
 
 import type { TableEntry } from '../chrome/side-actions.ts';
-import { isLocked, place, state } from '../state/tables.ts';
+import { isLocked, state } from '../state/tables.ts';
 import { startField } from '../views/schedule.ts';
 import { openCalendarSync } from './calendar-sync.ts';
 import { openSharing } from './sharing.ts';
@@ -15,7 +15,7 @@ const forOwner =
 export const accessEntries: readonly TableEntry[] = [
   () => ({
     ...{ label: 'Calendar sync…', icon: 'calendar', run: openCalendarSync },
-    isDisabled: !place?.askTeam || isLocked() || !startField(),
+    isDisabled: isLocked() || !startField(),
   }),
   forOwner(() => ({ label: 'Assigned-work settings…', icon: 'user', run: openWorkSettings })),
   forOwner(() => ({ label: 'Share reference records…', icon: 'share', run: openSharing })),

@@ -4,7 +4,8 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
-import { isLocked, table } from '../state/tables.ts';
+import { needsCloud } from '../state/local-store.ts';
+import { isLocked, place, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { endChoices, startChoices, startField } from '../views/schedule.ts';
 import { askTeam } from './ask-team.ts';
@@ -13,7 +14,7 @@ export function openCalendarSync(): void {
   const { id: tableId } = table();
   const start = selectOf(startChoices(), startField()?.id);
   const end = selectOf(endChoices(undefined), view.endColumn);
-  const status = make('div', { className: 'calendar-address', role: 'status' });
+  const status = make('div', { className: 'calendar-address', role: 'status' }, place?.askTeam ? '' : needsCloud);
   const create = button(
     'Create or replace subscription link',
     async () => {
