@@ -1,6 +1,7 @@
 // Dates are typed as the user's country writes them, or as "2026-09-14", and picked in the browser's calendar. Its own field
 // reads 9/14/26 as the year 26.
 
+import { isolated } from '../model/isolated.ts';
 import { make } from './elements.ts';
 import { iconButton } from './icons.ts';
 import { typedDate, writtenDate } from './typed.ts';
@@ -31,7 +32,7 @@ export function dateField(name: string, date = ''): DateField {
       const date = typedDate(typed);
       if (typed && !isDate.test(date)) {
         input.focus();
-        throw new Error(`Use YYYY-MM-DD for ${name}`);
+        throw new Error(`Use YYYY-MM-DD for ${isolated(name)}`);
       }
       return date;
     },

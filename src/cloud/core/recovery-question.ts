@@ -1,6 +1,7 @@
 // What the user decides when changes to a team board never reached the service, or when that can't be reached.
 
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import type { RecoveryChoice, RecoveryQuestion } from './cloud-scenes.ts';
 
@@ -52,7 +53,7 @@ export const recoveryQuestions =
       : 'The recovery copy will open as a local scene without replacing the team board.';
     const choices = Object.keys(answers) as RecoveryChoice[];
     const question = {
-      ...{ title: `Recover ${name}`, message, detail: `${known} ${next}` },
+      ...{ title: `Recover ${isolated(name)}`, message, detail: `${known} ${next}` },
       ...{ buttons: Object.values(answers), defaultId: 0, cancelId: choices.length - 1 },
       // It comes after some seconds, in which the user may have begun to write in the chat.
       isUnasked: !!signal,

@@ -34,7 +34,7 @@ export async function requireHostable(id: string): Promise<true> {
   if (path && !isHostable(extname(path).toLowerCase()))
     throw new Error(`Shared boards take pictures, videos, audio and PDFs. “${isolated(name)}” is none of these.`);
   const { size } = await onDrivesOf([path], () => stat(path)).catch((error) => {
-    throw fileFailure(error, `send ${name}`);
+    throw fileFailure(error, `send “${isolated(name)}”`);
   });
   if (size > largestMedium)
     throw new Error(`The first collaboration version supports files up to 80 MB. “${isolated(name)}” is larger.`);
@@ -131,7 +131,7 @@ export class HostedMedia {
     const { server, token, signal } = this.#options;
     await requireHostable(id);
     const bytes = await onDrivesOf([path], () => readFile(path)).catch((error) => {
-      throw fileFailure(error, `send ${name}`);
+      throw fileFailure(error, `send “${isolated(name)}”`);
     });
     const headers = {
       'X-Asset-Name': encodeURIComponent(String(Buffer.from(name.slice(0, 200)))),

@@ -6,6 +6,7 @@ import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { spoken } from '../../core/file-failure.ts';
 import type { OnProgress } from '../../media/progress.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { VideoQuality } from '../acquisition-policy.ts';
 import { bytesInLabel, type DownloadOption, type FileReview, FileReviewError, reviewChoice } from '../file-policy.ts';
 import { projectShareURL } from '../review-links.ts';
@@ -135,7 +136,7 @@ class Project {
     const file = await page.download(
       {
         begin: () => {
-          progress?.({ stage: `Requesting ${name}` });
+          progress?.({ stage: `Requesting ${isolated(name)}` });
           return page.pressDownload(choice, every, this.#lateness());
         },
         watch({ received, size }) {
@@ -143,7 +144,7 @@ class Project {
           if (staged + bytes > largestStaging) throw new Error('Staged project imports reached1.5 GB.');
           if (!allowLarge && bytes > large) throw new FileReviewError(name, url, bytes);
           if (bytes > largestFile) throw new Error('Frame.io original exceeds the 512 MB per-file limit.');
-          progress?.({ stage: `Downloading ${name}`, loaded: received, total: size });
+          progress?.({ stage: `Downloading ${isolated(name)}`, loaded: received, total: size });
         },
         longest: longestDownload,
         late: 'Frame.io original download timed out.',

@@ -1,6 +1,7 @@
 // Dialogs about people: one at a time, with a heading and the way out above everything else.
 
 import { sentence } from '../../bridge/bridge.ts';
+import { isolated } from '../../model/isolated.ts';
 import { openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { attempt } from '../../page/results.ts';
@@ -10,7 +11,11 @@ let shown: HTMLDialogElement | undefined;
 /** Takes the place of the one that is open. */
 export function openPeopleDialog(title: string, className = ''): HTMLDialogElement {
   closePeopleDialog();
-  const dialog = openDialog({ title, className: `people-dialog ${className}`.trim(), cross: `Close ${title}` });
+  const dialog = openDialog({
+    title,
+    className: `people-dialog ${className}`.trim(),
+    cross: `Close ${isolated(title)}`,
+  });
   shown = dialog;
   dialog.addEventListener('close', () => {
     if (shown === dialog) shown = undefined;

@@ -2,6 +2,7 @@
 
 import { teamName } from '../../cloud/service/accounts.ts';
 import { brand, icon } from '../../cloud/service/pages/frame.ts';
+import { isolated } from '../../model/isolated.ts';
 import { html, Markup } from '../../service/html.ts';
 import { Reply } from '../../service/reply.ts';
 import type { Service } from '../../service/subject.ts';
@@ -70,7 +71,7 @@ export function reviewPage(service: Service, review: ReviewRow, link: string): R
   return page(
     service,
     200,
-    `${review.title} · ${state.studio}`,
+    `${isolated(review.title)} · ${isolated(state.studio)}`,
     html`<script type="module" src="/assets/${assets.guest.script.name}"></script>
   </head>
   <body class="review-page" data-view="files">

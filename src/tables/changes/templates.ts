@@ -1,5 +1,6 @@
 // Templates: the fields of a table without its records, to start another table with.
 
+import { isolated } from '../../model/isolated.ts';
 import type { Column, Table } from '../table.ts';
 import type { Catalog } from './requests.ts';
 
@@ -47,7 +48,7 @@ export function addTemplate(
     return { library, template: same };
   if (same)
     throw new Error(
-      `A template named ${name.trim()} already exists with another definition. Choose another name or explicitly delete the old template.`,
+      `A template named ${isolated(name.trim())} already exists with another definition. Choose another name or explicitly delete the old template.`,
     );
   const targets = tables.map(({ id, name, columns }) => structuredClone({ id, name, columns: columns as Column[] }));
   const template = { id: crypto.randomUUID(), name: name.trim(), sourceId: table.id, targets, columns };
@@ -89,7 +90,7 @@ export function templateSchema<Kept extends Table & { readonly id: string }>(
   catalog: Catalog,
   { tables = {}, fields = {} }: Replacements = {},
 ): Kept {
-  if (table.rows.length) throw new Error(`${table.name}: Use templates only in a zero-record table.`);
+  if (table.rows.length) throw new Error(`${isolated(table.name)}: Use templates only in a zero-record table.`);
   const places = new Map([[template.sourceId, table.id]]);
   for (const old of linkTargets(template)) {
     if (old === template.sourceId) continue;
@@ -97,7 +98,7 @@ export function templateSchema<Kept extends Table & { readonly id: string }>(
     if (!catalog.tables.some(({ id }) => id === next)) {
       const name = template.targets.find(({ id }) => id === old)?.name ?? old;
       throw new Error(
-        `Template target ${name} is unavailable. Choose replacements.tables[${old}] from the current board; inspect template targets first.`,
+        `Template target ${isolated(name)} is unavailable. Choose replacements.tables[${old}] from the current board; inspect template targets first.`,
       );
     }
     places.set(old, next);
@@ -105,7 +106,7 @@ export function templateSchema<Kept extends Table & { readonly id: string }>(
   for (const column of template.columns)
     if (column.targetBoard && !isShared(column, catalog))
       throw new Error(
-        `Template shared target for ${column.name} is unavailable. Use the native template picker to choose a permitted shared or local replacement.`,
+        `Template shared target for ${isolated(column.name)} is unavailable. Use the native template picker to choose a permitted shared or local replacement.`,
       );
   const renamed = (id: string | undefined): string | undefined => (id && Object.hasOwn(fields, id) ? fields[id] : id);
   const columns = withTargets(structuredClone(template.columns), places).map((column) => ({

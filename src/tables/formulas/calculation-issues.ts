@@ -1,6 +1,7 @@
 // Formulas that name no field, and calculations that end in themselves, over all tables of a board. An old one never
 // blocks an unrelated edit.
 
+import { pathOf } from '../../model/isolated.ts';
 import type { TableSchema } from '../changes/catalog.ts';
 import { linkReadingTypes } from '../field-types.ts';
 import type { Column } from '../table.ts';
@@ -24,7 +25,7 @@ export function calculationIssues(tables: readonly TableSchema[]): CalculationIs
   const nodes = new Map<string, Node>();
   for (const table of tables)
     for (const column of table.columns) {
-      const name = `${table.name} / ${column.name}`;
+      const name = pathOf(table.name, column.name);
       const report: Report = (message, missing) =>
         issues.push({
           ...{ tableId: table.id!, columnId: column.id, message: `${name}.formula: ${message}` },

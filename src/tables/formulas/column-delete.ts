@@ -1,6 +1,7 @@
 // Removing fields, and refusing to while anything still computes from them. The check looks at the fields as they
 // will be, so one change may remove a field together with those that read it.
 
+import { pathOf } from '../../model/isolated.ts';
 import type { TableSchema } from '../changes/catalog.ts';
 import { holds, linkReadingTypes } from '../field-types.ts';
 import { type Column, columnLimit, copyTable, type Table } from '../table.ts';
@@ -91,7 +92,7 @@ export function assertColumnRemoval(
 }
 
 function label(table: TableSchema, { id, name }: Column): string {
-  return `${table.name} / ${name} [${id}]`;
+  return `${pathOf(table.name, name)} [${id}]`;
 }
 
 /** Those of the fields that the formula names. One that can't be read names none. */

@@ -1,6 +1,8 @@
 // The formula language of calculated fields, as text and as the tree that formula-evaluation.ts walks. A text
 // never runs as code of the application. Every failure is a sentence about the formula.
 
+import { isolated } from '../../model/isolated.ts';
+
 export type Formula = {
   readonly ast: Term;
   /** The fields that it names, in order of first appearance. */
@@ -129,7 +131,7 @@ class Reader {
     const name = this.#take(/\s*([a-z_]\w*)/iy)?.toUpperCase();
     if (!name) throw new Error('Use {Field}, numbers, text or a supported function.');
     if (this.#take(/\s*(\()/y)) return this.#node({ kind: 'call', name, args: this.#arguments(depth + 1) });
-    if (name !== 'TRUE' && name !== 'FALSE') throw new Error(`Unknown name: ${name}`);
+    if (name !== 'TRUE' && name !== 'FALSE') throw new Error(`Unknown name: ${isolated(name)}`);
     return this.#node({ kind: 'value', value: name === 'TRUE' });
   }
 

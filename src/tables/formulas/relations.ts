@@ -2,6 +2,7 @@
 // may read stand beside it, never in it, so that they aren't saved with it. Values of other cells come from the
 // `evaluate` that callers pass on (cell-values.ts builds on this file).
 
+import { isolated } from '../../model/isolated.ts';
 import { endTypes, holds } from '../field-types.ts';
 import { type BoardLink, type Column, linkedIds, type Row, stored, type Table, type Value } from '../table.ts';
 import { dateOnly, toInstant } from '../values/dates.ts';
@@ -95,7 +96,8 @@ export function recordLinkValue(table: Table, row: Row, field: Column, evaluate:
   if (field.type === 'count' && !table.id) return ids.length;
   if (field.type === 'count' && ids.length > 0 && !target)
     throw new Error('Linked source unavailable. Ask its owner to review sharing.');
-  if (field.type === 'rollup' && !target) throw new Error(`Rollup target table unavailable. Edit ${field.name}.`);
+  if (field.type === 'rollup' && !target)
+    throw new Error(`Rollup target table unavailable. Edit ${isolated(field.name)}.`);
   const rows = linkedRecords(table, row, link).flatMap((linked) => linked.row ?? []);
   return field.type === 'count' ? rows.length : aggregate(target!, rows, field, evaluate);
 }
@@ -106,14 +108,14 @@ function reverseLink(table: Table, field: Column): { source: Table; link: Column
   if (!source) throw new Error('Rollup table unavailable. Choose its replacement in field settings.');
   const link = columnOf(source, field.sourceLinkColumn);
   if (!link || holds(link.type) !== 'records' || link.targetBoard || (link.targetTable || source.id) !== table.id)
-    throw new Error(`Rollup source link unavailable. Edit ${field.name}.`);
+    throw new Error(`Rollup source link unavailable. Edit ${isolated(field.name)}.`);
   return { source, link };
 }
 
 function aggregate(target: Table, rows: readonly Row[], field: Column, evaluate: Evaluate): Value {
   if (field.aggregate === 'count') return rows.length;
   const column = columnOf(target, field.lookupColumn);
-  if (!column) throw new Error(`Rollup field unavailable. Edit ${field.name}.`);
+  if (!column) throw new Error(`Rollup field unavailable. Edit ${isolated(field.name)}.`);
   const values = flattened(rows.map((row) => evaluate(target, row, column))).filter(
     (value) => value !== '' && value !== null,
   );
@@ -148,7 +150,7 @@ function extremeDate(values: readonly Value[], field: Column): Value {
   let latest = Number.NEGATIVE_INFINITY;
   for (const value of values) {
     if (!dateOnly(value) && toInstant(value) === undefined)
-      throw new Error(`Choose valid date values for ${field.name}.`);
+      throw new Error(`Choose valid date values for ${isolated(field.name)}.`);
     const time = sign * Date.parse(value as string);
     if (time >= latest) [found, latest] = [value, time];
   }

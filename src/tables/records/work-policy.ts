@@ -1,6 +1,7 @@
 // Assigned work: a member invited to update assigned work may change only the work fields of records assigned
 // directly to them. The grid opens those cells; every change set passes the same rule again before it is queued.
 
+import { isolated } from '../../model/isolated.ts';
 import { type Column, own, type Row, stored, type Table } from '../table.ts';
 import { TableValidationError } from '../validation/refusal.ts';
 
@@ -61,7 +62,7 @@ function assertRecordChange(before: Row, after: Row, table: Table, policy: WorkP
   const foreign = edited.find((id) => !workFields(policy).includes(id));
   if (foreign !== undefined) {
     const name = table.columns.find((column) => column.id === foreign)?.name ?? 'this field';
-    refuse(`Assigned-work access cannot change ${name}. Ask an editor.`);
+    refuse(`Assigned-work access cannot change ${isolated(name)}. Ask an editor.`);
   }
   if (edited.includes(policy.status))
     assertStep(own(old, policy.status), own(values, policy.status), policy.states ?? usualStates);
@@ -74,7 +75,7 @@ function assertRecordChange(before: Row, after: Row, table: Table, policy: WorkP
 function assertStep(before: unknown, after: unknown, states: readonly string[]): void {
   const step = states.indexOf(before as string);
   if (step >= 0 && step + 1 < states.length && states[step + 1] === after) return;
-  refuse(`Move status one step at a time: ${states.join(' → ')}. An editor can correct earlier states.`);
+  refuse(`Move status one step at a time: ${states.map(isolated).join(' → ')}. An editor can correct earlier states.`);
 }
 
 function isSame(a: unknown, b: unknown): boolean {

@@ -1,6 +1,7 @@
 // The fields of a table as validation reads them: each with the settings of its type and no others.
 
 import { isColor } from '../../model/colors.ts';
+import { pathOf } from '../../model/isolated.ts';
 import { type Fields, fields, isObject, isText, isWithin } from '../../model/reading.ts';
 import { type FieldType, holds, linkReadingTypes, optionTypes, settingsOf, types } from '../field-types.ts';
 import { formulaLimit } from '../formulas/formula.ts';
@@ -12,7 +13,7 @@ export function readColumns(columns: readonly unknown[], table: string): Column[
   const taken = new Set<string>();
   return columns.map((column, position) => {
     const name = isObject(column) && typeof column['name'] === 'string' && column['name'] ? column['name'] : 'column';
-    const read = readColumn(column, taken, `${table} / ${name} [columns.${position}]`);
+    const read = readColumn(column, taken, `${pathOf(table, name)} [columns.${position}]`);
     taken.add(read.id);
     return read;
   });

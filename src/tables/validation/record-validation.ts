@@ -1,6 +1,7 @@
 // The records of a table as validation reads them: first each record, then every cell by its field's rule.
 
 import { isColor } from '../../model/colors.ts';
+import { isolated, pathOf } from '../../model/isolated.ts';
 import { fields, isObject, isText } from '../../model/reading.ts';
 import { formulaLimit } from '../formulas/formula.ts';
 import {
@@ -30,7 +31,7 @@ export function readRows(rows: readonly unknown[], table: Schema, members: Reado
       const rule = index === 0 && row.primaryCell?.mode === 'text' ? textRule : rules[index]!;
       const accepted = rule.read(value);
       if (accepted === undefined)
-        refuse(`${table.name} / ${column.name} / record ${row.id}`, rule.property, rule.reason);
+        refuse(`${pathOf(table.name, column.name)} / record ${row.id}`, rule.property, rule.reason);
       if (accepted !== value) row.values[column.id] = accepted;
     }
   return read;
@@ -43,7 +44,7 @@ function readRecords(rows: readonly unknown[], table: Schema): Row[] {
   return rows.map((input, position) => {
     const row = fields(input);
     const { id, values, sectionId, color } = row;
-    const refuseRow: Refuse = () => refuse(`${table.name} / record ${id || position}`);
+    const refuseRow: Refuse = () => refuse(`${isolated(table.name)} / record ${id || position}`);
     if (!validId(id) || taken.has(id) || !isObject(values)) refuseRow();
     taken.add(id);
     const read: Row = { id, values: { ...(values as Row['values']) } };

@@ -1,6 +1,7 @@
 // The sections of a table as validation reads them: a tree of limited depth, without loops.
 
 import { isColor } from '../../model/colors.ts';
+import { isolated } from '../../model/isolated.ts';
 import { type Fields, isObject, isText } from '../../model/reading.ts';
 import { type Section, sectionLimit, validId } from '../table.ts';
 import { isFilled, isSet, refuse } from './refusal.ts';
@@ -30,7 +31,7 @@ export function readSections(sections: unknown): Section[] {
 }
 
 function checkImages({ name, id, images, coverImage }: Fields): void {
-  const location = `Section ${name || id}`;
+  const location = `Section ${isolated(`${name || id}`)}`;
   if (images !== undefined && !isSet(images, 6, validId))
     refuse(location, 'images', 'Choose up to six uploaded section images.');
   if (coverImage && !(images as unknown[] | undefined)?.includes(coverImage))

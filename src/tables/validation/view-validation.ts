@@ -1,5 +1,6 @@
 // The strict gate for view configurations that the assistant writes. Its sentences tell what would be accepted.
 
+import { isolated } from '../../model/isolated.ts';
 import { type Fields, isObject, isText, isWithin } from '../../model/reading.ts';
 import { endTypes, type FieldType, groupableTypes, laneTypes, scheduleTypes } from '../field-types.ts';
 import type { Table } from '../table.ts';
@@ -52,7 +53,7 @@ type HasField = (id: unknown, types?: ReadonlySet<FieldType>) => boolean;
 /** A copy of the configuration, or the first thing in it that the table can't show. */
 export function assertViewConfig(config: unknown, table: Table): ViewConfig {
   const check: Check = (key, value, accept, reason) => {
-    if (value !== undefined && !accept(value)) throw new Error(`${table.name} / view.${key}: ${reason}`);
+    if (value !== undefined && !accept(value)) throw new Error(`${isolated(table.name)} / view.${key}: ${reason}`);
   };
   const hasField: HasField = (id, types) =>
     id === '' || table.columns.some((column) => column.id === id && (!types || types.has(column.type)));

@@ -1,6 +1,7 @@
 // The value of any cell, stored or worked out. A cell that can't be worked out fails with a sentence, and so does
 // every cell that reads it.
 
+import { isolated } from '../../model/isolated.ts';
 import { holds, linkReadingTypes } from '../field-types.ts';
 import { Failure, openScope, withCalculationCache } from '../formulas/calculation-scope.ts';
 import { parseFormula } from '../formulas/formula.ts';
@@ -175,7 +176,7 @@ export function formula(text: string, lookup: (field: string) => Value, zone?: s
 
 function fieldNamed(table: Table, name: string): Column {
   const column = openScope()!.of(table).columns.get(name);
-  if (!column) throw new Error(`Unknown or ambiguous field: ${name}`);
+  if (!column) throw new Error(`Unknown or ambiguous field: ${isolated(name)}`);
   return column;
 }
 

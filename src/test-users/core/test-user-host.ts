@@ -8,6 +8,7 @@ import { ask } from '../../cloud/core/ask.ts';
 import type { MemberNotification } from '../../cloud/notification.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
 import type { Handlers } from '../../core/answers.ts';
+import { isolated } from '../../model/isolated.ts';
 import { notificationRoutes } from '../../people/routes.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { testUserRoutes } from '../routes.ts';
@@ -56,7 +57,7 @@ export function testUserHost(options: Options): Handlers<TestUserActions> {
       return { isView: true, user, isOwner: false };
     } catch (error) {
       if (!view) throw error;
-      const user = { ...view.user, name: `${view.user.name} · Test user` };
+      const user = { ...view.user, name: `${isolated(view.user.name)} · Test user` };
       return { isView: true, user, isOwner: false, unavailable: (error as Error).message };
     }
   }

@@ -1,7 +1,7 @@
 // What the owner does with test users, and what one of them finds in his own view.
 
 import type { MemberNotification } from '../../cloud/notification.ts';
-import { isolated } from '../../model/isolated.ts';
+import { isolated, pathOf } from '../../model/isolated.ts';
 import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { call } from '../../page/results.ts';
@@ -159,7 +159,7 @@ function notificationRow(
     'article',
     {},
     make('strong', {}, `${kinds[kind] ?? kind} · ${read_at ? 'Read' : 'Unread'}`),
-    make('span', { dir: 'auto' }, `${board_name} · ${actor}`),
+    make('span', { dir: 'auto' }, `${isolated(board_name)} · ${isolated(actor)}`),
     ...(lines ?? []).map((line) => make('span', { dir: 'auto' }, line)),
     footer,
   );
@@ -171,13 +171,13 @@ export async function openAssignments(): Promise<void> {
     const { records, tasks, truncated } = await call(board.testUsers('assignments'));
     dialog.fill(
       ...records.map(({ boardId, boardName, tableId, tableName, recordId, title }) =>
-        dialog.button(`${boardName} / ${tableName} / ${title}`, async () => {
+        dialog.button(pathOf(boardName, tableName, title), async () => {
           await call(board.testUsers('open', { boardId, tableId, recordId }));
           dialog.element.close();
         }),
       ),
       ...tasks.map(({ boardName, title, completed }) =>
-        make('p', { dir: 'auto' }, `${boardName} / ${title} · ${completed ? 'Completed' : 'Open'}`),
+        make('p', { dir: 'auto' }, `${pathOf(boardName, title)} · ${completed ? 'Completed' : 'Open'}`),
       ),
       records.length + tasks.length ? '' : 'No assignments yet.',
       truncated ? make('p', {}, 'Showing the first 200 assignments of each kind.') : '',
@@ -191,7 +191,7 @@ export async function openInvitedBoards(): Promise<void> {
     const { boards } = await call(board.testUsers('boards'));
     dialog.fill(
       ...boards.map(({ id, name, access }) =>
-        dialog.button(`${name} · ${access}`, async () => {
+        dialog.button(`${isolated(name)} · ${access}`, async () => {
           await call(board.testUsers('open', { boardId: id }));
           dialog.element.close();
         }),

@@ -23,6 +23,7 @@ import { normalizeLink } from '../../../imports/project-links.ts';
 import { decoded, longestName, sentName } from '../../../imports/shared-file.ts';
 import type { Failure } from '../../../imports/walk.ts';
 import type { OnProgress } from '../../../media/progress.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { demand, fields, isOneOf } from '../../../model/reading.ts';
 import { shortName } from '../../../model/start-of.ts';
 import { downloadLinks, mostLinks } from '../../download-links.ts';
@@ -88,7 +89,7 @@ export function downloader({ api, shares, dir, progress, network }: DownloadSett
       await mkdir(dir, { recursive: true });
       const staged = await stagedBytes(dir);
       const report = seldom(betweenReports, (loaded: number) =>
-        progress({ stage: `Downloading ${name}`, loaded, total }),
+        progress({ stage: `Downloading ${isolated(name)}`, loaded, total }),
       );
       const watch = (loaded: number): void => {
         report(loaded);

@@ -8,6 +8,7 @@ import { accountRoutes } from '../../../cloud/routes.ts';
 import type { AcquisitionPolicy } from '../../../imports/acquisition-policy.ts';
 import { docsHost } from '../../../imports/hosts.ts';
 import { publicLink } from '../../../imports/project-links.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { demand, type Fields, isList, isObject, isText } from '../../../model/reading.ts';
 import type { ImportService } from '../../imported.ts';
 import type { PdfContent } from '../../pdf-content.ts';
@@ -61,7 +62,7 @@ export function importService(setting: ImportSetting): ImportService {
   ): Promise<void> {
     const ticket = tickets.find(owner, importId);
     demand(!!ticket, 'Document source is unavailable.');
-    progress({ stage: `Inspecting ${ticket.name}` });
+    progress({ stage: `Inspecting ${isolated(ticket.name)}` });
     for (const { path, name } of (await download(ticket, null)).files.filter(isPdf)) {
       const digest = await digestOf(path);
       const { pages, links, ...text } = await inspect(path, digest);

@@ -9,6 +9,7 @@ import { mailHost } from '../../../imports/hosts.ts';
 import { isMeetingLink } from '../../../imports/project-links.ts';
 import { decoded } from '../../../imports/shared-file.ts';
 import type { OnProgress } from '../../../media/progress.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { demand } from '../../../model/reading.ts';
 import type { Asset } from '../../../model/scene.ts';
 import type { ImportResult } from '../../imported.ts';
@@ -73,7 +74,7 @@ export function importRun(asked: Asked) {
         (await stagedBytes(dir)) <= largestStaging,
         'Staged project imports reached 1.5 GB. Save the board before importing more.',
       );
-      progress({ stage: `Importing ${name}` });
+      progress({ stage: `Importing ${isolated(name)}` });
       const found = await asked.download(ticket, policy);
       references.push(...(found.references ?? []));
       for (const file of found.files) await take(file, entry);

@@ -8,6 +8,7 @@ import { ask } from '../../../cloud/core/ask.ts';
 import { onDrivesOf } from '../../../core/drives.ts';
 import { spoken } from '../../../core/file-failure.ts';
 import type { AssetRecord } from '../../../media/core/assets.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { demand, isList, isText } from '../../../model/reading.ts';
 import type { Uploaded } from '../../bridge.ts';
 import type { AssistantProgress } from '../../imported.ts';
@@ -125,7 +126,7 @@ async function send(
       );
       demand(next > offset && next <= size, 'Dropbox upload position could not be verified.');
       offset = next;
-      progress({ stage: `Uploading ${name}`, loaded: offset, total: size });
+      progress({ stage: `Uploading ${isolated(name)}`, loaded: offset, total: size });
     }
   } finally {
     await file.close();

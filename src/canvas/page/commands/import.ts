@@ -5,6 +5,7 @@ import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { actions } from '../../../chrome/shortcut-table.ts';
 import type { ImportResult } from '../../../media/incoming.ts';
 import { lanesOf } from '../../../media/lanes.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
@@ -173,7 +174,7 @@ const loaded = (media: HTMLImageElement | HTMLVideoElement, news: string, asset:
     new Promise((resolve, reject) => {
       media.addEventListener(news, resolve);
       media.addEventListener('error', () =>
-        reject(new Error(`Could not read ${asset.name}. Try a common image format, H.264 MP4, or WebM.`)),
+        reject(new Error(`Could not read ${isolated(asset.name)}. Try a common image format, H.264 MP4, or WebM.`)),
       );
       media.src = loadable(asset.url);
     }),
@@ -185,7 +186,7 @@ const patience = 20_000;
 async function inTime<T>(reading: Promise<T>, { name }: Asset): Promise<T> {
   let timer = 0;
   const late = new Promise<never>((_, reject) => {
-    timer = window.setTimeout(() => reject(new Error(`Timed out reading ${name}.`)), patience);
+    timer = window.setTimeout(() => reject(new Error(`Timed out reading ${isolated(name)}.`)), patience);
   });
   try {
     return await Promise.race([reading, late]);

@@ -2,6 +2,7 @@
 
 import type * as Renderer from 'pdfjs-dist';
 import { openPdf } from '../../../media/page/pdf-renderer.ts';
+import { isolated } from '../../../model/isolated.ts';
 import type { Asset, Size } from '../../../model/scene.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { call } from '../../../page/results.ts';
@@ -40,6 +41,6 @@ export async function pdfSize({ id, name }: Asset): Promise<Size> {
     const { width, height } = page.getViewport({ scale: 1 });
     return { w: width, h: height };
   } catch (cause) {
-    throw new Error(`Could not read ${name}. ${(cause as Error).message}`, { cause });
+    throw new Error(`Could not read ${isolated(name)}. ${(cause as Error).message}`, { cause });
   }
 }

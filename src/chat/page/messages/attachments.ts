@@ -21,7 +21,7 @@ export function attachment(file: Attachment): HTMLElement {
   const { name, size } = file;
   const button = make(
     'button',
-    { type: 'button', className: 'bc-file', title: `Save ${name}`, ariaLabel: `Download ${name}` },
+    { type: 'button', className: 'bc-file', title: `Save ${isolated(name)}`, ariaLabel: `Download ${isolated(name)}` },
     icon('download'),
     make('span', { dir: 'auto' }, name),
     make('span', { className: 'figure' }, fileSize(size)),

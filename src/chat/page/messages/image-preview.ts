@@ -1,6 +1,7 @@
 // Pictures of a conversation: small ones are asked for as they come into view, a few at a time, and shown large on a
 // press.
 
+import { isolated } from '../../../model/isolated.ts';
 import { askPlace } from '../ask-chat.ts';
 import '../../../chrome/page/image-surfaces.ts';
 import { keepLatest } from '../../../media/keep-latest.ts';
@@ -64,7 +65,12 @@ const isPictureAddress = (address: string | undefined): address is string =>
 function missing({ name }: Attachment, image: HTMLElement, load: () => void): HTMLElement {
   const retry = make('button', { type: 'button', className: 'small', title: 'Click to retry loading this image.' });
   retry.textContent = 'Retry image';
-  const notice = make('span', { className: 'bc-missing' }, make('span', {}, `Preview unavailable — ${name}`), retry);
+  const notice = make(
+    'span',
+    { className: 'bc-missing' },
+    make('span', {}, `Preview unavailable — ${isolated(name)}`),
+    retry,
+  );
   retry.addEventListener('click', () => {
     notice.replaceWith(image);
     load();

@@ -1,6 +1,7 @@
 // The files by folder: a strip below the picture, and on a phone a page of their own.
 
 import { timeLabel } from '../../../media/time.ts';
+import { isolated } from '../../../model/isolated.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { counted } from '../../../text/counted.ts';
@@ -19,7 +20,7 @@ function folders(): { name: string; files: number[] }[] {
     const folder = id === null ? undefined : paths.get(id);
     if (!folder) return '';
     const around = depth < 32 ? nameOf(folder.parentId, depth + 1) : '';
-    return around ? `${around} / ${folder.name}` : folder.name;
+    return around ? `${around} / ${isolated(folder.name)}` : isolated(folder.name);
   };
   const at = (id: string | null): number[] =>
     review.files.flatMap(({ folder }, place) => ((folder && paths.has(folder) ? folder : null) === id ? place : []));

@@ -1,6 +1,6 @@
 // What a deletion takes along, before it happens.
 
-import { isolated } from '../../../model/isolated.ts';
+import { isolated, pathOf } from '../../../model/isolated.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { OutsideLink } from '../../changes/requests.ts';
@@ -25,12 +25,12 @@ export async function confirmTableImpact(impact: TableImpact): Promise<boolean> 
       .slice(0, mostLines)
       .map(
         ({ board, table, field }) =>
-          `${isolated(board)} / ${isolated(table)} / ${isolated(field)} · external reference remains unavailable after a deletion; its saved identity is retained.`,
+          `${pathOf(board, table, field)} · external reference remains unavailable after a deletion; its saved identity is retained.`,
       ),
     // What belongs to a deleted table goes with it.
     ...effects
       .filter(({ tableId }) => !deletedTable || tableId !== impact.tableId)
-      .map(({ table, field }) => `${isolated(table)} / ${isolated(field)}`)
+      .map(({ table, field }) => pathOf(table, field))
       // A field can be concerned in several ways.
       .filter((line, at, all) => all.indexOf(line) === at)
       .slice(0, mostLines),

@@ -1,6 +1,6 @@
 // The settings of fields that link to records, or read through such links: from which table, by which field.
 
-import { isolated } from '../../../model/isolated.ts';
+import { pathOf } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { holds } from '../../field-types.ts';
 import { aggregates, type Column, linkedIds } from '../../table.ts';
@@ -24,7 +24,7 @@ export function relationSettings(field: Partial<Column>): Settings {
     ...referenceSources.map(
       ({ sourceBoard, sourceBoardName, sourceTable, table }): Choice => [
         sharedKey(sourceBoard, sourceTable),
-        `${isolated(sourceBoardName)} / ${isolated(table.name)}`,
+        pathOf(sourceBoardName, table.name),
       ],
     ),
   ];

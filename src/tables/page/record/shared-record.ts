@@ -1,6 +1,6 @@
 // A record that another board shares: only to read, and only as long as it is shared.
 
-import { isolated } from '../../../model/isolated.ts';
+import { pathOf } from '../../../model/isolated.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
@@ -31,10 +31,7 @@ export async function openSharedRecord({ targetBoard = '', targetTable = '' }: C
   const panel = sidePanel('Shared record details', () => close());
   const { table, sourceBoardName, grantRevision } = shared;
   const [primary] = table.columns;
-  panel.name(
-    `${isolated(sourceBoardName)} / ${isolated(table.name)}`,
-    (primary && cellText(table, row, primary)) || 'Shared record',
-  );
+  panel.name(pathOf(sourceBoardName, table.name), (primary && cellText(table, row, primary)) || 'Shared record');
   panel.status.textContent = 'Shared fields only · Read-only source record';
   panel.body.append(
     make('div', { className: 'record-fields' }, ...table.columns.map((column) => sharedField(table, row, column))),

@@ -1,7 +1,7 @@
 // What must be right about a change of tables before it is kept. Whatever is wrong is refused in a sentence, and nothing
 // has happened. Faults that were there before don't stand in the way of other edits.
 
-import { isolated } from '../../../model/isolated.ts';
+import { isolated, pathOf } from '../../../model/isolated.ts';
 import { assertAllowed, assertValid } from '../../changes/allowed.ts';
 import { withoutAudit } from '../../changes/canonical-table.ts';
 import type { TableSchema } from '../../changes/catalog.ts';
@@ -67,7 +67,7 @@ async function assertTable(
   for (const column of table.columns) {
     const old = before?.columns.find(({ id }) => id === column.id);
     const isKept = old !== undefined && JSON.stringify(old) === JSON.stringify(column);
-    const place = { table, column, schemas, location: `${isolated(table.name)} / ${isolated(column.name)}` };
+    const place = { table, column, schemas, location: pathOf(table.name, column.name) };
     if (holds(column.type) === 'records') await assertLinks(place, isKept ? before! : undefined, context);
     else if (!isKept) assertReads(place, context.catalog);
   }

@@ -1,6 +1,6 @@
 // A template may link to tables that this board doesn't have: the user chooses others in their place.
 
-import { isolated } from '../../../model/isolated.ts';
+import { isolated, pathOf } from '../../../model/isolated.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { isShared, linkTargets, type TableTemplate, withTargets } from '../../changes/templates.ts';
@@ -59,7 +59,7 @@ async function withSharedTargets({ columns }: TableTemplate): Promise<readonly C
     ...referenceSources.map(({ sourceBoard, sourceBoardName, sourceTable, table }) => ({
       ...{
         id: `${sourceBoard}:${sourceTable}`,
-        name: `${isolated(sourceBoardName)} / ${isolated(table.name)}`,
+        name: pathOf(sourceBoardName, table.name),
         columns: table.columns,
       },
       ...{ targetBoard: sourceBoard, targetTable: sourceTable },

@@ -1,5 +1,6 @@
 // A lane of the kanban board: its heading, its cards, and the place to add one.
 
+import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
@@ -57,7 +58,7 @@ export function makeLane(value: string, field: () => Column | undefined): Kanban
       if (color) swatch.style.setProperty('--c', color);
       name.textContent = text;
       count.textContent = `· ${many}`;
-      rename.ariaLabel = `Rename lane ${text}`;
+      rename.ariaLabel = `Rename lane ${isolated(text)}`;
       rename.disabled = !isOption || isLocked();
       element.classList.toggle('without-value', value === '');
       more.hidden = !isOption;
