@@ -40,6 +40,7 @@ export function editCanvasText(record: Annotation, isNew = false, pointer?: Poin
     styleTextEditor(element, record);
     place(frame, record);
   };
+  const textBefore = record.text;
   const frame = make('div', { className: 'text-frame' }, element, ...corners.map((corner) => handle(corner, record)));
   startTyping(element, record, ended, { isNew, restyle });
   if (isNew && !record.textWidth) Object.assign(record, { textWidth: 280, textHeight: 100 });
@@ -74,7 +75,12 @@ export function editCanvasText(record: Annotation, isNew = false, pointer?: Poin
       nextFrame({ draw: () => display(record)?.scrollTo(0, scrollTop) });
       showTextFormat(record);
     } else {
-      edit.cancel();
+      const isWritten = !!record.text?.trim() && record.text !== textBefore;
+      if (how === 'cancelled' && isWritten && (isNew || isThere)) {
+        // Escape ends a note and keeps it, so whoever expects the same here finds the words again.
+        if (isNew) scene.annotations.push(record);
+        edit.takeBack();
+      } else edit.cancel();
       if (isThere) showTextFormat(record);
       else hideTextFormat();
     }
