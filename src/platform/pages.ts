@@ -237,6 +237,7 @@ export class Pages {
       (profile ? this.#options.profiles.open(profile, addressOf(options)) : openPage()).catch(reject);
       const window = await this.#setUp(await promise, options, surface);
       clearTimeout(timer);
+      if (!profile) void this.#insist(window, addressOf(options));
       if (profile) {
         await window.setBounds({ x, y, w, h });
         await options.begin?.(window);
@@ -246,6 +247,18 @@ export class Pages {
       clearTimeout(timer);
       ready.resolve();
       this.#expected = undefined;
+    }
+  }
+
+  /**
+   * An Escape that came before the window was told to take no keys has stopped its page. It would stay unseen, have the
+   * keyboard, and never open again.
+   */
+  async #insist({ session }: BrowserWindow, url: string): Promise<void> {
+    while (this.windows.has(session) && !this.#frames.shownIn(session)) {
+      await wait(1000);
+      if (this.windows.has(session) && !this.#frames.shownIn(session))
+        await this.#options.devtools.send('Page.navigate', { url }, session).catch(() => {});
     }
   }
 
