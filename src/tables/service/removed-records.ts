@@ -56,7 +56,7 @@ export function dropRemoved({ store, now }: Service): void {
 export function keepRemoved({ store, now }: Service, board: string, before: StoredTable, after: Table | null): void {
   const left = new Set(after?.rows.map(({ id }) => id));
   const removed = before.rows.flatMap((row) => (left.has(row.id) ? [] : [[row.id, row] as const]));
-  const all = after || !before.savedViews?.length ? removed : [...removed, [views, before.savedViews] as const];
+  const all = after ? removed : [...removed, [views, before.savedViews ?? []] as const];
   let size = 0;
   for (const [id, what] of all) {
     const content = JSON.stringify(what);

@@ -243,6 +243,14 @@ test('of a deleted table there stays what an undo needs, and that for a while', 
   await change(eva, board, { id: 'plan', deleted: true });
   expect(kept('project_tables')).not.toMatch(/Status|By day/);
   expect(kept('removed_records')).toContain('By day');
+  await change(eva, board, plan());
+  const back = await read(eva, board);
+  expect(back.savedViews).toEqual([view]);
+  await change(eva, board, { ...back, savedViews: [] });
+  await change(eva, board, { id: 'plan', deleted: true });
+  await change(eva, board, plan());
+  expect((await read(eva, board)).savedViews).toEqual([]);
+  await change(eva, board, { id: 'plan', deleted: true });
   service.service.store.run('UPDATE removed_records SET removed_at = 0 WHERE board = ?', board);
   await service.tidy();
   expect(kept('removed_records')).toBe('[]');
