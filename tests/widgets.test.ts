@@ -218,6 +218,26 @@ test.each([
   expect(await app.page.textContent('#toast')).toBe(`This widget was stopped because ${reason}.`);
 });
 
+test('a widget that fills the memory of what draws for all is stopped, and one beside it goes on drawing', async () => {
+  const begin = `const gl = document.body.appendChild(document.createElement('canvas')).getContext('webgl2');`;
+  const draw = `${begin} (function draw() { gl.clearColor(1, 0, 0, 1); gl.clear(16384); requestAnimationFrame(draw); })()`;
+  // None of it lies in the widget's own process.
+  const fill = `${begin}
+    gl.bindFramebuffer(gl.FRAMEBUFFER, gl.createFramebuffer());
+    const all = [];
+    setInterval(() => {
+      all.push(gl.createTexture());
+      gl.bindTexture(gl.TEXTURE_2D, all.at(-1));
+      gl.texStorage2D(gl.TEXTURE_2D, 1, gl.RGBA8, 4096, 4096);
+      gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, all.at(-1), 0);
+      gl.clear(gl.COLOR_BUFFER_BIT);
+    }, 100);`;
+  await run([{ js: draw }, { js: fill }]);
+  await expect.poll(frames, { timeout: 100_000 }).toBe(1);
+  expect(await app.page.textContent('#toast')).toBe('This widget was stopped because it used too much memory.');
+  expect(await app.page.locator('.widget-body').first().locator('iframe').count()).toBe(1);
+});
+
 test('a widget that floods the board with messages is stopped', async () => {
   await run([{ js: 'setInterval(() => { for (let i = 0; i < 1000; i++) parent.postMessage(i, "*"); })' }]);
   await expect.poll(frames).toBe(0);

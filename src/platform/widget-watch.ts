@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { end, type Watch } from './costs.ts';
 import type { Devtools } from './devtools.ts';
 import { sizesOf } from './memory.ts';
-import type { LostFrame } from './page/setup.ts';
+import { drawsName, type LostFrame } from './page/setup.ts';
 
 /** A widget's frame with its own session, and that of the page around it. */
 export type WidgetFrame = { session: string; address: string; page: string };
@@ -19,6 +19,8 @@ const mostMemory = 2 ** 30;
 /** What any page takes, and how much more than that all widgets may take together. */
 const usual = 2 ** 28;
 const mostTogether = 2 ** 31;
+/** Until what was drawn for a widget that is gone has been given back, in milliseconds. */
+const clearing = 3000;
 
 export function watchWidgets(
   devtools: Devtools,
@@ -49,8 +51,12 @@ export function watchWidgets(
     const id = hasAnswered ? undefined : await processOf(widget);
     const before = id && (await effortOf(id));
     if (!id || before === undefined) return;
-    await wait(1000, undefined, { ref: false });
-    if (((await effortOf(id)) ?? 0) - before > leastBusy) stop(widget, id, 'silent');
+    // One that only had to wait has an answer by now.
+    const isBack = await devtools.send('Runtime.evaluate', { expression: '0' }, widget.session, 1000).then(
+      () => true,
+      () => false,
+    );
+    if (!isBack && ((await effortOf(id)) ?? 0) - before > leastBusy) stop(widget, id, 'silent');
   }
 
   async function weigh(running: readonly WidgetFrame[]): Promise<void> {
@@ -72,10 +78,42 @@ export function watchWidgets(
     }
   }
 
+  /** What the process that draws for all held as each of them began, the last one at the end. */
+  const begun = new Map<string, number>();
+
+  /** What widgets draw by themselves lies there, and nobody can tell whose it is: only since when. */
+  async function weighDrawn(running: readonly WidgetFrame[]): Promise<void> {
+    const { processInfo } = await devtools.send('SystemInfo.getProcessInfo');
+    const { id } = processInfo.find(({ type }) => type === 'GPU') ?? {};
+    const size = id && (await sizesOf([id])).get(id);
+    if (!size) return;
+    for (const session of begun.keys())
+      if (!running.some((widget) => widget.session === session)) begun.delete(session);
+    for (const { session } of running) if (!begun.has(session)) begun.set(session, size);
+    const grown = size - Math.min(...begun.values());
+    if (grown < mostMemory) return;
+    for (const [session, before] of [...begun].reverse()) {
+      const widget = running.find((each) => each.session === session)!;
+      // Whoever came when most of it was there already has no part in it.
+      if (size - before < grown / 2 || !(await draws(widget))) continue;
+      stopped(widget, 'full');
+      await wait(clearing, undefined, { ref: false });
+      return;
+    }
+  }
+
+  /** One that doesn't answer may. */
+  const draws = ({ session }: WidgetFrame): Promise<boolean> =>
+    devtools.send('Runtime.evaluate', { expression: `window.${drawsName}()` }, session, 1000).then(
+      ({ result }) => result.value !== false,
+      () => true,
+    );
+
   const beyondUsual = (sizes: readonly (readonly [id: number, size: number])[]): number =>
     sizes.reduce((sum, [, size]) => sum + Math.max(0, size - usual), 0);
 
-  let isWeighing = false;
+  const ways = [weigh, weighDrawn];
+  const busy = new Set<(typeof ways)[number]>();
   setInterval(() => {
     const running = widgets();
     if (!running.length) return;
@@ -87,10 +125,12 @@ export function watchWidgets(
         .catch(() => {})
         .finally(() => asked.delete(session));
     }
-    if (isWeighing) return;
-    isWeighing = true;
-    weigh(running)
-      .catch(() => {})
-      .finally(() => (isWeighing = false));
+    for (const way of ways) {
+      if (busy.has(way)) continue;
+      busy.add(way);
+      way(running)
+        .catch(() => {})
+        .finally(() => busy.delete(way));
+    }
   }, pace).unref();
 }

@@ -1,5 +1,7 @@
 // Frames hold other people's pages. What no content policy keeps them from is taken away here.
 
+import { drawsName } from './setup.ts';
+
 export function guardFrame(): void {
   for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name);
 
@@ -35,4 +37,33 @@ export function guardFrame(): void {
     if (name === 'copy' || name === 'cut' || name === 'paste') return false;
     return apply(execCommand, this, [name, showUI, value]);
   };
+}
+
+/** What a page draws by itself fills the memory of a process that draws for all: whoever watches that asks who did. */
+export function noteDrawing(): void {
+  const { apply } = Reflect;
+  const around = window.parent as unknown as { [drawsName]?(draws: true): void };
+  let hasDrawn = false;
+  const draws = (now?: true): boolean => {
+    if (!now || hasDrawn) return hasDrawn;
+    hasDrawn = true;
+    try {
+      // A page may have a frame draw for it.
+      around[drawsName]?.(true);
+    } catch {
+      // That is the board.
+    }
+    return true;
+  };
+  Object.defineProperty(window, drawsName, { value: draws });
+  const ways = { HTMLCanvasElement: 'getContext', OffscreenCanvas: 'getContext', GPUAdapter: 'requestDevice' };
+  for (const [type, name] of Object.entries(ways)) {
+    const { prototype } = Object((window as unknown as Record<string, unknown>)[type]);
+    const begin = prototype?.[name];
+    if (!begin) continue;
+    prototype[name] = function (...wishes: unknown[]) {
+      draws(true);
+      return apply(begin, this, wishes);
+    };
+  }
 }

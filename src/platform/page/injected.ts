@@ -3,7 +3,7 @@
 
 import { addEdges, addHandles } from './edges.ts';
 import { guardFocus, tellPresses } from './focus.ts';
-import { guardFrame } from './frame.ts';
+import { guardFrame, noteDrawing } from './frame.ts';
 import { firstPicture, guardMenu, guardNavigation, guardWindows, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
 import { bridgeObject, pathFinder } from './object.ts';
@@ -19,6 +19,7 @@ guardKeys();
 guardWheel();
 if (window !== window.top) {
   guardFrame();
+  noteDrawing();
   tellPresses(PRESS);
 }
 // The rest of what a site's pages get runs in a world apart.

@@ -64,3 +64,6 @@ export type PageState = { focused: boolean; visible: boolean; width: number; hei
 
 /** The page's function by which the core finds the files whose paths the page asks for. */
 export const filesName = '__quillfenFiles';
+
+/** The function of each frame that says whether its page has ever drawn by itself, or notes that it does. */
+export const drawsName = '__quillfenDraws';
