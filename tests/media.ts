@@ -7,7 +7,12 @@ import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { prepare } from './page.ts';
 
-const types: Record<string, string> = { '.mp4': 'video/mp4', '.gif': 'image/gif', '.png': 'image/png' };
+const types: Record<string, string> = {
+  '.mp4': 'video/mp4',
+  '.gif': 'image/gif',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+};
 
 /** `made` are files that only this test has. */
 export async function serveMedia(page: Page, made: Record<string, Buffer> = {}): Promise<void> {

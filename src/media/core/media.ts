@@ -20,7 +20,7 @@ const part = 256 * 1024;
 /**
  * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels; of an
  * animated one "&time=800" is the frame that shows after so many milliseconds, and "&part=0,0,4000,3000" cuts it out of
- * a large one. `sightOf` says what pages may see of a file.
+ * a large one. With "?stands=300x150", a drawing of that size doesn't move. `sightOf` says what pages may see of a file.
  */
 export function pelmedia(stills: Stills, sightOf: (path: string) => Promise<Sight>) {
   return async (request: SchemeRequest): Promise<SchemeAnswer> => {
@@ -31,6 +31,8 @@ export function pelmedia(stills: Stills, sightOf: (path: string) => Promise<Sigh
       const sight = await sightOf(asset.path);
       if (sight === 'nothing') return unsafe;
       if (sight !== 'whole') return pictureResponse(await shownOf(asset.path, sight), 'image/svg+xml');
+      const [, w, h] = /^(\d+)x(\d+)$/.exec(searchParams.get('stands') ?? '') ?? [];
+      if (w && h) return pictureResponse(await shownOf(asset.path, { w: Number(w), h: Number(h) }), 'image/svg+xml');
       const [fit, time] = ['fit', 'time'].map((name) => Number(searchParams.get(name)));
       const part = partOf(searchParams.get('part'));
       if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));

@@ -51,6 +51,7 @@ function pixelsOnBoard(): number {
 }
 
 const parts = later(() => import('./part-in-view.ts'));
+const movingDrawings = later(() => import('./moving-drawings.ts'));
 
 /** What an image shows: nothing, a still of that many pixels, or the original. */
 type Shown = number;
@@ -156,6 +157,7 @@ class BoardImage implements Medium, Face {
     if (!isWanted()) return;
     const picture = make('img', { className: 'media', draggable: false, decoding: 'async', alt: this.item.name });
     picture.src = loadable(address);
+    if (/\.svg$/i.test(this.#asset.name)) void movingDrawings().then(({ watchDrawing }) => watchDrawing(picture));
     if (this.#picture) void this.#replace(picture, next);
     else this.#element.prepend((this.#picture = picture));
   }

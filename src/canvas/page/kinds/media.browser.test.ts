@@ -25,7 +25,9 @@ const board = await openBoard({
   preferences: '../src/canvas/page/board/preferences.ts',
 });
 const { page } = board;
-await serveMedia(page);
+const drawing = (parts: number) =>
+  Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20">${'<g/>'.repeat(parts)}</svg>`);
+await serveMedia(page, { 'long.svg': drawing(500), 'short.svg': drawing(1) });
 await prepare(page, () => {
   const asset = (type: Asset['type'], file: string, id = file) =>
     boardScene.assets.set(id, { id, name: file, type, url: `pelmedia://asset/${file}` });
@@ -33,6 +35,8 @@ await prepare(page, () => {
   asset('video', 'frames-25.mp4');
   asset('video', 'gone.mp4');
   asset('image', 'gone.png');
+  asset('image', 'long.svg');
+  asset('image', 'short.svg');
   asset('image', 'gone.gif');
   asset('image', 'three-colors.gif');
   asset('pdf', 'three-pages.pdf');
@@ -363,4 +367,23 @@ test('file names show where the user wants them', async () => {
   expect(await named('selected')).toEqual(['VIDEOred-then-blue.mp4']);
   expect(await named('hover')).toEqual(['GIFthree-colors.gif']);
   expect(await named('off')).toEqual([]);
+});
+
+test('a drawing that slows the board stands still from then on, but none does for a busy computer', async () => {
+  await page.evaluate(() => {
+    const next = requestAnimationFrame;
+    const isSlow = (): boolean => !document.querySelector('[data-id=long] img[src*=stands]') || 'isBusy' in globalThis;
+    globalThis.requestAnimationFrame = (done) =>
+      next(() => setTimeout(() => done(performance.now()), isSlow() ? 50 : 0));
+  });
+  const items = ['long', 'short'].map((id, at) => medium(id, 'image', `${id}.svg`, { x: at * 400 }));
+  const still = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>('.reference:has(img[src*=stands])')].map((item) => item.dataset['id']),
+    );
+  await board.show({ items });
+  await expect.poll(still, { timeout: 30_000 }).toEqual(['long']);
+  await page.evaluate(() => Object.assign(globalThis, { isBusy: true }));
+  await expect.poll(still, { timeout: 30_000 }).toEqual(['long', 'short']);
+  await expect.poll(still, { timeout: 30_000 }).toEqual(['long']);
 });

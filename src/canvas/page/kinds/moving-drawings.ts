@@ -1,0 +1,93 @@
+// Drawings may begin to move long after they were tried, and then keep the board from its pace. While it rests and its
+// frames come late all the same, those in the page stand still for a moment. If that helps, they go on doing so.
+
+import { busy } from '../board/busy.ts';
+import { cameraMoved } from '../board/camera.ts';
+
+/** In milliseconds. */
+const rest = 1000;
+const shortestPause = 3000;
+const lateFrame = 20;
+const longestFrame = 200;
+const frames = 20;
+const sooner = 1.2;
+
+let movedAt = 0;
+cameraMoved.hear(() => (movedAt = performance.now()));
+const isAtRest = (): boolean => !document.hidden && !busy() && performance.now() > movedAt + rest;
+
+const pictures = new Set<HTMLImageElement>();
+/** By the place of the file: what its pictures show instead. */
+const standing = new Map<string, string>();
+let isWatched = false;
+let pause = shortestPause;
+
+const placeOf = ({ src }: HTMLImageElement): string => src.replace(/\?.*/, '');
+
+/** Given the picture of a drawing that has just come into the page, with its source. */
+export function watchDrawing(picture: HTMLImageElement): void {
+  picture.src = standing.get(placeOf(picture)) ?? picture.src;
+  pictures.add(picture);
+  if (!isWatched) setTimeout(look, pause);
+  isWatched = true;
+}
+
+async function look(): Promise<void> {
+  for (const picture of pictures) if (!picture.isConnected) pictures.delete(picture);
+  const moving = [...pictures].filter((picture) => picture.naturalWidth && !standing.has(placeOf(picture)));
+  if (moving.length && isAtRest()) await judge(moving);
+  isWatched = pictures.size > 0;
+  if (isWatched) setTimeout(look, pause);
+}
+
+/** The longest drawings stand still first, and no more of them than it takes. */
+async function judge(moving: readonly HTMLImageElement[]): Promise<void> {
+  const before = await frameTime();
+  if (before < lateFrame || !isAtRest()) return;
+  const sizes = await Promise.all(moving.map(async (picture) => ({ picture, size: await sizeOf(picture) })));
+  const left = sizes.sort((a, b) => b.size - a.size).map(({ picture }) => ({ picture, source: picture.src }));
+  const stopped: typeof left = [];
+  let now = before;
+  while (left.length && now >= lateFrame) {
+    const next = left.splice(0, Math.ceil(left.length / 2));
+    for (const { picture } of next) stop(picture);
+    stopped.push(...next);
+    await Promise.allSettled(next.map(({ picture }) => picture.decode()));
+    now = await frameTime();
+  }
+  if (now * sooner < before) {
+    pause = shortestPause;
+    return;
+  }
+  // It is the computer that is busy, and may be for long.
+  pause *= 2;
+  for (const { picture, source } of stopped) {
+    standing.delete(placeOf(picture));
+    picture.src = source;
+  }
+}
+
+function stop(picture: HTMLImageElement): void {
+  const place = placeOf(picture);
+  standing.set(place, `${place}?stands=${picture.naturalWidth}x${picture.naturalHeight}`);
+  picture.src = standing.get(place)!;
+}
+
+const sizeOf = async ({ src }: HTMLImageElement): Promise<number> =>
+  fetch(src)
+    .then(async (answer) => (await answer.blob()).size)
+    .catch(() => 0);
+
+/** On average; one long pause says little. */
+async function frameTime(): Promise<number> {
+  let total = 0;
+  let last = await nextFrame();
+  for (let frame = 0; frame < frames; frame++) {
+    const now = await nextFrame();
+    total += Math.min(now - last, longestFrame);
+    last = now;
+  }
+  return total / frames;
+}
+
+const nextFrame = (): Promise<number> => new Promise(requestAnimationFrame);
