@@ -15,19 +15,23 @@ import { type App, startApp } from './app.ts';
 import { middle, report } from './measure.ts';
 import { startTestService } from './service.ts';
 
-const service = await startTestService();
+/** Nobody may write faster than people do. */
+const [messages, apart] = [500, 5000];
+let written = 0;
+const service = await startTestService({ now: () => Date.now() - (messages - written) * apart });
 const [mara, ilse] = [service.member('Mara Lind'), service.member('Ilse Verhoeven')];
 const body = { name: 'Chairs', visibility: 'team' } as const;
 const { id } = (await ask(mara, boardRoutes.createBoard, { body })).board;
 const place = { kind: 'boards', place: id };
 
-// 500 messages, each fifth with a picture.
+// Each fifth has a picture.
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const picture = join(folder, 'chair.jpg');
 const { size } = await sharp({ create: { width: 1600, height: 1200, channels: 3, background: '#a97' } })
   .jpeg()
   .toFile(picture);
-for (let at = 0; at < 500; at++) {
+for (let at = 0; at < messages; at++) {
+  written = at + 1;
   const author = at % 3 ? mara : ilse;
   const files: string[] = [];
   if (at % 5 === 0) {

@@ -93,13 +93,12 @@ async function fillMemory(): Promise<void> {
   rmSync(join(folder, 'filling'));
 }
 
+/** It takes the place of the last one, as the saved board does: to free a gigabyte takes time, too. */
 async function copyFilm(): Promise<number> {
   const start = performance.now();
   await run('cp', [film, join(folder, 'copy')]);
   await run('sync', [join(folder, 'copy')]);
-  const time = performance.now() - start;
-  rmSync(join(folder, 'copy'));
-  return time;
+  return performance.now() - start;
 }
 
 try {
