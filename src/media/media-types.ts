@@ -38,3 +38,6 @@ function row(extension: string) {
   const key = extension.toLowerCase();
   return Object.hasOwn(table, key) ? table[key] : undefined;
 }
+
+/** By the text of an SVG. */
+export const mayMove = (drawing: string): boolean => /animat|transition|keyframes|[<:]set\b/i.test(drawing);

@@ -8,6 +8,7 @@ import { extname, join } from 'node:path';
 import type { Size } from '../../model/scene.ts';
 import type { Host } from '../../platform/host.ts';
 import { lanesOf } from '../lanes.ts';
+import { mayMove } from '../media-types.ts';
 import { inTries } from './tries.ts';
 
 /** In milliseconds of the processor's time. */
@@ -22,7 +23,6 @@ const largest = 100 * 1024 * 1024;
 /** Without any of these, a drawing never shows anything that multiplies or takes longer than it looks. */
 const risks =
   /use|pattern|mask|clip|marker|filter|image|data:|dash|opacity|blend|shadow|entity|foreign|media|@(?!font-face|keyframes)|[\\\0]|&#/i;
-const moves = /animat|transition|keyframes|[<:]set\b/i;
 /** And a small one that neither moves nor has a style sheet needn't be tried, unless it has more parts than this. */
 const small = 64 * 1024;
 const parts = 500;
@@ -59,7 +59,7 @@ export function safeDrawings(folder: string, drawings: Host['drawings']): (path:
     if (drawing.length > largest) return 'nothing';
     const text = drawing.toString('latin1');
     const isPlain = !risks.test(text);
-    const isMoving = isPlain && moves.test(text);
+    const isMoving = isPlain && mayMove(text);
     const isSmall = text.length <= small && text.split('<').length <= parts;
     if (isPlain && isSmall && !isMoving && !/style/i.test(text)) return 'whole';
 

@@ -82,13 +82,13 @@ const cases: readonly [name: string, before: string, after: string, act: () => P
     'a group that is dragged onto another lies in it at once',
     '#g100,100 a300,300@g #h100,100 b600,300@h',
     'a600,380@g b600,300@h #g400,180@h #h100,100',
-    drag([290, 270], [590, 350]),
+    drag([286, 270], [586, 350]),
   ],
   [
     'and one that is dragged out of another lies on the board',
     '#h100,100 #g100,100@h a300,300@g b300,450@h',
     'a700,300@g b300,450@h #h100,100 #g500,100',
-    drag([290, 270], [690, 270]),
+    drag([286, 270], [686, 270]),
   ],
   [
     'a group with something locked in it stays',

@@ -157,7 +157,10 @@ class BoardImage implements Medium, Face {
     if (!isWanted()) return;
     const picture = make('img', { className: 'media', draggable: false, decoding: 'async', alt: this.item.name });
     picture.src = loadable(address);
-    if (/\.svg$/i.test(this.#asset.name)) void movingDrawings().then(({ watchDrawing }) => watchDrawing(picture));
+    if (/\.svg$/i.test(this.#asset.name))
+      void movingDrawings()
+        .then(({ watchDrawing }) => watchDrawing(picture))
+        .catch(() => {});
     if (this.#picture) void this.#replace(picture, next);
     else this.#element.prepend((this.#picture = picture));
   }

@@ -26,7 +26,7 @@ const board = await openBoard({
 });
 const { page } = board;
 const drawing = (parts: number) =>
-  Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20">${'<g/>'.repeat(parts)}</svg>`);
+  Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><set/>${'<g/>'.repeat(parts)}</svg>`);
 await serveMedia(page, { 'long.svg': drawing(500), 'short.svg': drawing(1) });
 await prepare(page, () => {
   const asset = (type: Asset['type'], file: string, id = file) =>

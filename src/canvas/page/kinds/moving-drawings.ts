@@ -1,6 +1,7 @@
 // Drawings may begin to move long after they were tried, and then keep the board from its pace. While it rests and its
 // frames come late all the same, those in the page stand still for a moment. If that helps, they go on doing so.
 
+import { mayMove } from '../../../media/media-types.ts';
 import { busy } from '../board/busy.ts';
 import { cameraMoved } from '../board/camera.ts';
 
@@ -16,7 +17,8 @@ let movedAt = 0;
 cameraMoved.hear(() => (movedAt = performance.now()));
 const isAtRest = (): boolean => !document.hidden && !busy() && performance.now() > movedAt + rest;
 
-const pictures = new Set<HTMLImageElement>();
+/** With the length of each drawing. */
+const pictures = new Map<HTMLImageElement, number>();
 /** By the place of the file: what its pictures show instead. */
 const standing = new Map<string, string>();
 let isWatched = false;
@@ -25,16 +27,23 @@ let pause = shortestPause;
 const placeOf = ({ src }: HTMLImageElement): string => src.replace(/\?.*/, '');
 
 /** Given the picture of a drawing that has just come into the page, with its source. */
-export function watchDrawing(picture: HTMLImageElement): void {
-  picture.src = standing.get(placeOf(picture)) ?? picture.src;
-  pictures.add(picture);
+export async function watchDrawing(picture: HTMLImageElement): Promise<void> {
+  const still = standing.get(placeOf(picture));
+  if (still) {
+    picture.src = still;
+    return;
+  }
+  const drawing = await fetch(picture.src).then((answer) => answer.text());
+  if (!mayMove(drawing)) return;
+  pictures.set(picture, drawing.length);
   if (!isWatched) setTimeout(look, pause);
   isWatched = true;
 }
 
 async function look(): Promise<void> {
-  for (const picture of pictures) if (!picture.isConnected) pictures.delete(picture);
-  const moving = [...pictures].filter((picture) => picture.naturalWidth && !standing.has(placeOf(picture)));
+  for (const picture of pictures.keys())
+    if (!picture.isConnected || picture.src === standing.get(placeOf(picture))) pictures.delete(picture);
+  const moving = [...pictures.keys()].filter(({ naturalWidth }) => naturalWidth);
   if (moving.length && isAtRest()) await judge(moving);
   isWatched = pictures.size > 0;
   if (isWatched) setTimeout(look, pause);
@@ -44,8 +53,9 @@ async function look(): Promise<void> {
 async function judge(moving: readonly HTMLImageElement[]): Promise<void> {
   const before = await frameTime();
   if (before < lateFrame || !isAtRest()) return;
-  const sizes = await Promise.all(moving.map(async (picture) => ({ picture, size: await sizeOf(picture) })));
-  const left = sizes.sort((a, b) => b.size - a.size).map(({ picture }) => ({ picture, source: picture.src }));
+  const left = moving
+    .toSorted((a, b) => pictures.get(b)! - pictures.get(a)!)
+    .map((picture) => ({ picture, source: picture.src }));
   const stopped: typeof left = [];
   let now = before;
   while (left.length && now >= lateFrame) {
@@ -72,11 +82,6 @@ function stop(picture: HTMLImageElement): void {
   standing.set(place, `${place}?stands=${picture.naturalWidth}x${picture.naturalHeight}`);
   picture.src = standing.get(place)!;
 }
-
-const sizeOf = async ({ src }: HTMLImageElement): Promise<number> =>
-  fetch(src)
-    .then(async (answer) => (await answer.blob()).size)
-    .catch(() => 0);
 
 /** On average; one long pause says little. */
 async function frameTime(): Promise<number> {

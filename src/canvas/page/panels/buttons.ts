@@ -3,6 +3,7 @@
 import { dropKeys } from '../../../page/hold-keys.ts';
 import { call } from '../../../page/results.ts';
 import { accessChanged, isViewer, viewOnly } from '../board/access.ts';
+import { busy } from '../board/busy.ts';
 import { camera, zoomAt } from '../board/camera.ts';
 import { addCommand, editing, showRefusals } from '../board/command-table.ts';
 import { redo, undo } from '../board/history.ts';
@@ -56,7 +57,7 @@ export function installButtons(): void {
   command(
     'undo',
     undo,
-    editing(() => !past.every(isUnseen) || !!typing),
+    editing(() => !past.every(isUnseen) || !!typing || busy()),
   );
   command(
     'redo',
