@@ -57,7 +57,9 @@ test('somebody signs in, works on a team board and joins a hosted one through th
     await home.click('dialog button.primary');
     await expect.poll(() => app.page.title()).toBe('Chairs - Quillfen');
     // Whatever stays on this computer doesn't go there.
-    expect(office.asked().filter((each) => /boards|127/.test(each))[0]).toBe('CONNECT boards.example:443');
+    expect(office.asked().filter((each) => /^\w+ (\w+:\/\/)?(boards|127)/.test(each))[0]).toBe(
+      'CONNECT boards.example:443',
+    );
 
     await ilse.host({ name: 'Lamps', user: 'Ilse' });
     const code = await ilse.invite({ server: 'https://desk.example', role: 'editor' });

@@ -163,17 +163,26 @@ async function openTunnel(proxy: URL, url: URL, ip?: string): Promise<Socket> {
 }
 
 /**
- * For a request through such a connection. That is encrypted, where the address asks for it, only as the request begins:
- * Node.js gives up one on which anything has arrived before.
+ * For a request through such a connection. That is encrypted, where the address asks for it, only once the request has
+ * begun: Node.js gives up one on which anything has arrived before.
  */
 export const throughTunnel = (socket: Socket, url: URL, longestSilence: number) => ({
   createConnection(): Socket {
     const host = hostOf(url);
     const isSafe = /^(https|wss):$/.test(url.protocol);
-    const line = isSafe ? connectSafely({ socket, host, servername: nameOf(host) }) : socket;
+    const line = isSafe ? connectSafely({ socket: openSoon(socket), host, servername: nameOf(host) }) : socket;
     return line.setTimeout(longestSilence);
   },
 });
+
+/** Whoever gets the connection waits for it as for a new one, until this turn is over. */
+function openSoon(socket: Socket): Socket {
+  setImmediate(() => {
+    Object.assign(socket, { connecting: false });
+    if (!socket.destroyed) socket.emit('connect');
+  });
+  return Object.assign(socket, { connecting: true });
+}
 
 /** What a certificate is asked for; an address has no name. */
 const nameOf = (host: string): string => (isIP(host) ? '' : host);
