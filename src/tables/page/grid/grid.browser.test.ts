@@ -231,9 +231,9 @@ test('what a field can not take stays in its cell, and the keys go on below', as
   expect(await tables.cell('r1', 'Takes').getByRole('alert').textContent()).toBe('Invalid Takes');
   // It can be mended, and whatever else is written there takes its place.
   await refused.click();
-  await keys('Backspace', '4', 'Enter');
-  await tables.saved();
-  expect(await column('Takes')).toEqual([4, 175, 2]);
+  // The press may lie on either side of the letter.
+  await keys('End', 'Backspace', '4', 'Enter');
+  await expect.poll(() => column('Takes')).toEqual([4, 175, 2]);
   await tables.cell('r1', 'Takes').click();
   await keys('x', 'Enter', 'ArrowUp', 'Delete');
   await refused.waitFor({ state: 'detached' });
