@@ -41,7 +41,7 @@ async function framesToOpen(menu: string, event: 'click' | 'contextmenu', press:
   return frames;
 }
 
-/** The median time between frames while something happens, in milliseconds. */
+/** The average time between frames while something happens, in milliseconds. */
 const frameDuring = async (act: () => Promise<unknown>): Promise<number> =>
   (await framesDuring({ run: (work) => page.evaluate(work) }, act)).mean;
 

@@ -174,12 +174,12 @@ function readParts(
 /** Another program's version may matter to somebody. It may give way, but isn't lost. */
 async function giveWay({ path, known, keepIn, name = basename(path, archiveExtension) }: OwnFile): Promise<void> {
   const fate = fateOf(path, known);
-  // A stick that was pulled out takes the folder along. Once it is back, all goes on by itself.
-  if (fate && !keepIn && !fileStatus(dirname(path)))
-    throw new Error(
-      "The folder of this board's file is gone. Connect its drive again, or save a copy in another place.",
-    );
   if (fate && !keepIn)
-    throw new Error(`This board's file was ${fate} by another program. Save the board to write it again.`);
+    throw new Error(
+      fileStatus(dirname(path))
+        ? `This board's file was ${fate} by another program. Save the board to write it again.`
+        : // A stick that was pulled out takes the folder along. Once it is back, all goes on by itself.
+          "The folder of this board's file is gone. Connect its drive again, or save a copy in another place.",
+    );
   if (fate === 'changed' && keepIn) await preserveRecovery(path, keepIn, name);
 }

@@ -14,6 +14,10 @@ export let viewport = { x: 0, y: 0, w: 1360, h: 900, top: 0 };
 let splitInner: { w: number; h: number } | undefined;
 
 export const cameraMoved = announcement();
+let movedAt = Number.NEGATIVE_INFINITY;
+cameraMoved.hear(() => (movedAt = performance.now()));
+/** Has it stood still for so many milliseconds? */
+export const cameraRests = (time: number): boolean => performance.now() >= movedAt + time;
 
 export function setViewport(box: typeof viewport): void {
   viewport = box;

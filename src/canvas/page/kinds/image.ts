@@ -11,7 +11,7 @@ import { make, setClass } from '../../../page/elements.ts';
 import { later } from '../../../page/later.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { busy } from '../board/busy.ts';
-import { around, cameraMoved } from '../board/camera.ts';
+import { around, cameraRests } from '../board/camera.ts';
 import { assets, scene } from '../board/scene.ts';
 import { selected } from '../board/selection.ts';
 import type { Face, Kind } from '../view/items.ts';
@@ -22,8 +22,6 @@ import { sayResting } from './resting.ts';
 
 /** In milliseconds, after the last move of the camera. */
 const rest = 500;
-let movedAt = -rest;
-cameraMoved.hear(() => (movedAt = performance.now()));
 
 export const image: Kind = {
   fits: (item) => item.type === 'image',
@@ -150,9 +148,7 @@ class BoardImage implements Medium, Face {
     }
     const isWanted = (): boolean => this.#shown === next;
     const mayWait = (): boolean =>
-      (busy() || performance.now() < movedAt + rest) &&
-      !overlaps(itemBounds(this.item), around(0)) &&
-      !selected.has(this.item.id);
+      (busy() || !cameraRests(rest)) && !overlaps(itemBounds(this.item), around(0)) && !selected.has(this.item.id);
     const address = next === original ? this.#asset.url : await stillAddress(this.#asset, next, { isWanted, mayWait });
     if (!isWanted()) return;
     const picture = make('img', { className: 'media', draggable: false, decoding: 'async', alt: this.item.name });

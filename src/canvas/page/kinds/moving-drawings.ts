@@ -3,7 +3,7 @@
 
 import { mayMove } from '../../../media/media-types.ts';
 import { busy } from '../board/busy.ts';
-import { cameraMoved } from '../board/camera.ts';
+import { cameraRests } from '../board/camera.ts';
 
 /** In milliseconds. */
 const rest = 1000;
@@ -13,9 +13,7 @@ const longestFrame = 200;
 const frames = 20;
 const sooner = 1.2;
 
-let movedAt = 0;
-cameraMoved.hear(() => (movedAt = performance.now()));
-const isAtRest = (): boolean => !document.hidden && !busy() && performance.now() > movedAt + rest;
+const isAtRest = (): boolean => !document.hidden && !busy() && cameraRests(rest);
 
 /** With the length of each drawing. */
 const pictures = new Map<HTMLImageElement, number>();
@@ -41,8 +39,10 @@ export async function watchDrawing(picture: HTMLImageElement): Promise<void> {
 }
 
 async function look(): Promise<void> {
+  // One that is still loading may come into the page yet.
   for (const picture of pictures.keys())
-    if (!picture.isConnected || picture.src === standing.get(placeOf(picture))) pictures.delete(picture);
+    if ((picture.complete && !picture.isConnected) || picture.src === standing.get(placeOf(picture)))
+      pictures.delete(picture);
   const moving = [...pictures.keys()].filter(({ naturalWidth }) => naturalWidth);
   if (moving.length && isAtRest()) await judge(moving);
   isWatched = pictures.size > 0;

@@ -156,7 +156,7 @@ function draw(group: Group): void {
     placeAt(element, box);
     element.style.width = `${box.w}px`;
     element.style.height = `${box.h}px`;
-    for (const each of [group, ...children(scene, id)]) measureNameRoom(each);
+    for (const inner of children(scene, id)) measureNameRoom(inner);
   }
 
   const depth = ancestors(scene, group.parentId).length;
