@@ -77,7 +77,13 @@ test.runIf(process.platform === 'linux')('a window that nobody has asked for lea
     );
   const written = open(0xff0000);
   client.MapWindow(written);
-  await expect.poll(active).toBe(written);
+  // A window manager that has only just begun gives the keyboard to none that is there already.
+  await expect
+    .poll(async () => {
+      await desktop.activate(written);
+      return active();
+    })
+    .toBe(written);
   const look = { frame: true, hidden: false, inTaskbar: true, onTop: false };
   const unasked = open(0x0000ff);
   const dressed = desktop.dress(unasked, { ...look, isUnasked: true });
