@@ -110,6 +110,7 @@ test('films, PDFs, the selection and colours are as before once a board is in th
     }));
   await page.evaluate(() => localStorage.setItem('vq-color-library:local', '{"swatches":["#112233"]}'));
   await page.keyboard.press('Control+a');
+  await canvas.frame();
   const before = await look();
   expect(before).toMatchObject({ pages: [undefined, 3], films: [4, undefined], chosen: 2 });
   await page.keyboard.press('Control+s');
