@@ -209,7 +209,11 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       .find((each) => each.url().startsWith('http://board.localhost/')),
   );
   await page.waitForLoadState();
-  return new App(profile, options.profile !== undefined, core, ended, browser, page);
+  const app = new App(profile, options.profile !== undefined, core, ended, browser, page);
+  // Once the core hears that the page is there, it has the browser let keys and clicks through.
+  await app.heard();
+  await app.heard();
+  return app;
 }
 
 export async function until<T>(find: () => T | undefined | false | null, limit = 50_000): Promise<T> {
