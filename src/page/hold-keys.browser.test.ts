@@ -2,10 +2,11 @@ import { expect, test } from 'vitest';
 import { openPage } from '../../tests/page.ts';
 
 declare const keys: typeof import('./hold-keys.ts');
+declare const clipboard: typeof import('./copy-in-turn.ts');
 
 const markup = `<input class="field"><textarea class="field"></textarea>
   <div class="field" contenteditable="plaintext-only"></div>`;
-const page = await openPage(import.meta.url, { keys: './hold-keys.ts' }, { markup });
+const page = await openPage(import.meta.url, { keys: './hold-keys.ts', clipboard: './copy-in-turn.ts' }, { markup });
 
 test('what is typed into a field while keys are held is written as it would have been', async () => {
   const typed = 'b d ArrowLeft c Home a End x y ArrowLeft ArrowLeft Delete End Backspace e'.split(' ');
@@ -27,7 +28,7 @@ test('what is copied and pasted while keys are held takes its turn among them', 
   await field.fill('');
   await field.focus();
   await page.evaluate(() => {
-    for (const type of ['copy', 'cut', 'paste'] as const) document.addEventListener(type, keys.copyInTurn, true);
+    for (const type of ['copy', 'cut', 'paste'] as const) document.addEventListener(type, clipboard.copyInTurn, true);
     void keys.holdKeys(new Promise((done) => addEventListener('end', done, { once: true })), 60_000);
   });
   const typed = 'a b c Shift+ArrowLeft Control+x Home Control+v Shift+Home Control+c End Control+v Control+v d';

@@ -9,10 +9,10 @@ import { startTestService } from '../../../tests/service.ts';
 import { item } from '../../../tests/small-scene.ts';
 import { createBoard } from '../service/boards.ts';
 
-vi.mock('node:v8', async (load) => ({
-  ...(await load<typeof import('node:v8')>()),
-  getHeapStatistics: () => ({ heap_size_limit: 0 }),
-}));
+vi.mock('../../boards/archive.ts', async (load) => {
+  const archive = await load<typeof import('../../boards/archive.ts')>();
+  return { ...archive, ARCHIVE_LIMITS: { ...archive.ARCHIVE_LIMITS, metadata: 100_000 } };
+});
 vi.mock('../../service/request.ts', async (load) => ({
   ...(await load<typeof import('../../service/request.ts')>()),
   largestBody: 100_000,

@@ -15,6 +15,7 @@ const all = <E extends Element>(selector: string, within: ParentNode = document)
 for (const time of all<HTMLTimeElement>('time'))
   time.textContent = when(Date.parse(time.dateTime), Date.now(), time.dataset['time'] !== undefined);
 
+dropLeftover();
 closeMenus();
 fillMenus();
 for (const list of all<HTMLElement>('.home-page .ungrouped-boards')) arrange(list);
@@ -27,6 +28,18 @@ copyOnClick();
 keepChoices();
 for (const field of all<HTMLInputElement>('input[readonly]')) field.addEventListener('focus', () => field.select());
 for (const field of all<HTMLInputElement>('input[type="file"][data-into]')) takePicture(field);
+
+/** The second press of a double click may come when its first has led here: it isn't meant for what stands there now. */
+function dropLeftover(): void {
+  let isMeant = false;
+  const drop = (event: MouseEvent): void => {
+    if (event.detail < 2) isMeant = true;
+    if (isMeant) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener('click', drop, true);
+}
 
 /** Menus close when the pointer goes down elsewhere, and on Escape. */
 function closeMenus(): void {

@@ -3,11 +3,11 @@
 // that somebody works on.
 
 import { getHeapStatistics } from 'node:v8';
+import { growth, isTooLarge } from '../../boards/full-boards.ts';
 import { type Accepted, accepted, carriedOutAgain } from '../../model/accepted.ts';
 import { type Change, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
 import type { Scene } from '../../model/scene.ts';
-import { growth, isTooLarge } from '../../service/full-boards.ts';
 import { Recent } from '../../service/recent.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { type Migrations, risen, type Store } from '../../service/store.ts';

@@ -27,8 +27,8 @@ import { inMessages } from './messages.ts';
 
 /** In signs of JSON, what a board may have. */
 const room = vi.hoisted(() => ({ signs: Number.POSITIVE_INFINITY }));
-vi.mock('../../service/full-boards.ts', async (load) => ({
-  ...(await load<typeof import('../../service/full-boards.ts')>()),
+vi.mock('../../boards/full-boards.ts', async (load) => ({
+  ...(await load<typeof import('../../boards/full-boards.ts')>()),
   // Twice as much for the owner.
   isTooLarge: (size: number, before: number, more: number) => size > room.signs * (more ? 2 : 1) && size > before,
 }));

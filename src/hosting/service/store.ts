@@ -15,6 +15,7 @@ import {
 import { join } from 'node:path';
 import { ARCHIVE_LIMITS } from '../../boards/archive.ts';
 import type { Access } from '../../boards/board-files.ts';
+import { growth, isTooLarge } from '../../boards/full-boards.ts';
 import { boardIsFull } from '../../cloud/routes.ts';
 import { accepted, carriedOutAgain } from '../../model/accepted.ts';
 import { type Change, compare, type Identified, type Shared, shared } from '../../model/changes.ts';
@@ -22,7 +23,6 @@ import { isList, isOneOf, isText } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
 import { startOf } from '../../model/start-of.ts';
 import { copyNews } from '../../service/copies.ts';
-import { growth, isTooLarge } from '../../service/full-boards.ts';
 import { Recent } from '../../service/recent.ts';
 import { Store as Database } from '../../service/store.ts';
 import {

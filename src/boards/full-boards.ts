@@ -1,12 +1,11 @@
-// How large a board may grow for whoever keeps it for others: all of it stands in memory.
+// How large a board may grow for whoever keeps it for others.
 
-import { getHeapStatistics } from 'node:v8';
 import { compare, type Shared } from '../model/changes.ts';
 import { collections } from '../model/scene.ts';
-import { largestBody } from './request.ts';
+import { ARCHIVE_LIMITS } from './archive.ts';
 
-/** Signs of JSON. A board as large as this is still read, changed and written at one go. */
-export const mostBoard = Math.max(largestBody, getHeapStatistics().heap_size_limit / 32);
+/** Signs of JSON. Each computer keeps a copy of its own in a file, which holds no more. */
+const mostBoard = ARCHIVE_LIMITS.metadata;
 
 /** Whatever doesn't make it larger is welcome. `more` is room that is kept for one of those who work on it. */
 export const isTooLarge = (size: number, before: number, more = 0): boolean => size > mostBoard + more && size > before;
