@@ -8,8 +8,9 @@ export default class SecondTries implements Reporter {
   onTestCaseResult(test: TestCase): void {
     if (!test.diagnostic()?.flaky) return;
     const [error] = test.result().errors ?? [];
-    const [reason] = (error?.message ?? '').split('\n');
-    this.#found.push(`${test.module.relativeModuleId}: ${test.fullName}\n    ${reason}`);
+    // Where a page was pressed, the reason stands below the first line.
+    const reason = (error?.message ?? '').trim().split('\n').slice(0, 20);
+    this.#found.push([`${test.module.relativeModuleId}: ${test.fullName}`, ...reason].join('\n    '));
   }
 
   onTestRunEnd(): void {
