@@ -8,6 +8,7 @@ import { localPoint, worldPoint } from '../board/camera.ts';
 import type { Edit } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { updateSelection } from '../board/selection.ts';
+import { tool } from '../board/tool.ts';
 import { typing } from '../text/typing.ts';
 import { nodes } from '../view/items.ts';
 import { type Press, readPress } from './press.ts';
@@ -65,7 +66,7 @@ export function installGestures(viewport: HTMLElement, begin: Start): void {
     run((event: PointerEvent) => mine(event) && finishInteraction()),
   );
   viewport.addEventListener('lostpointercapture', () => {
-    document.body.classList.remove('board-dragging');
+    makeWay(false);
     mark(new Set());
   });
 
@@ -114,16 +115,25 @@ function finish(end: (gesture: Gesture) => void): void {
 
 const where = (event: PointerEvent): Pointer => ({ event, at: worldPoint(event), screen: localPoint(event) });
 
-/** Embedded frames stop taking the pointer before the first move can cross into one. */
+/**
+ * Embedded frames stop taking the pointer before the first move can cross into one, and the words on an empty board don't
+ * cover what is begun there. Each is told by itself: after a class for all of them the browser would search the whole board.
+ */
+function makeWay(isDragging: boolean): void {
+  for (const frame of document.getElementsByTagName('iframe')) frame.style.pointerEvents = isDragging ? 'none' : '';
+  document.getElementById('welcome')?.classList.toggle('gives-way', isDragging && tool !== 'select');
+}
+
 function captureBoardPointer(viewport: HTMLElement, id: number): void {
   pointer = id;
-  document.body.classList.add('board-dragging');
+  makeWay(true);
   viewport.setPointerCapture(id);
   markDraggedAssets();
 }
 
 function release(viewport: HTMLElement): void {
-  document.body.classList.remove('board-dragging', 'panning');
+  makeWay(false);
+  viewport.classList.remove('panning');
   if (viewport.hasPointerCapture(pointer)) viewport.releasePointerCapture(pointer);
 }
 

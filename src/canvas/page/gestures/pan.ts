@@ -4,6 +4,7 @@ import { applyCamera, camera, moveCamera } from '../board/camera.ts';
 import { markView } from '../board/edits.ts';
 import { reviewId } from '../board/shown.ts';
 import { spaceDown } from '../board/tool.ts';
+import { viewportElement } from '../view/world.ts';
 import type { Gesture, Start } from './gesture.ts';
 import type { Press } from './press.ts';
 
@@ -12,7 +13,7 @@ export const pan: Start = (press) =>
 
 export function panFrom({ event, screen }: Press): Gesture {
   event.preventDefault();
-  document.body.classList.add('panning');
+  viewportElement().classList.add('panning');
   let last = screen;
   return {
     move(to) {

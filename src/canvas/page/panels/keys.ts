@@ -123,7 +123,7 @@ function isForField({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
 
 function hold(down: boolean): void {
   holdSpace(down);
-  document.body.classList.toggle('space-down', down);
+  viewportElement().classList.toggle('space-down', down);
 }
 
 const draws = (): boolean => ['pen', 'highlighter', 'arrow', 'box'].includes(tool);

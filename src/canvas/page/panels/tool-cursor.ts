@@ -77,7 +77,7 @@ function draw(): void {
 
 function toolTarget({ x, y }: Point): HTMLElement | SVGElement | undefined {
   if (tool === 'select' || spaceDown || !canEdit()) return undefined;
-  if (document.body.classList.contains('panning') || findBesideBoard('dialog:modal')) return undefined;
+  if (viewportElement().classList.contains('panning') || findBesideBoard('dialog:modal')) return undefined;
   const found = document.elementFromPoint(x, y) as HTMLElement | SVGElement | null;
   return found && viewportElement().contains(found) && !isUi(found) && !editable(found) ? found : undefined;
 }

@@ -56,10 +56,14 @@ export function installGroups(): void {
   document.getElementById('world')!.append(hints);
 
   const all = { draw: renderGroups };
-  hearAll([boardLoaded, shownChanged], () => nextFrame(all));
+  const drawAll = (): void => {
+    isStale = true;
+    nextFrame(all);
+  };
+  hearAll([boardLoaded, shownChanged], drawAll);
   boardChanged.hear((change) => {
     if (changesAround(change)) {
-      nextFrame(all);
+      drawAll();
       return;
     }
     const [items, drawings] = [idsIn(change.items), idsIn(change.annotations)];
@@ -84,8 +88,12 @@ export function installGroups(): void {
   });
 }
 
+/** Any of them may have changed since they were drawn. */
+let isStale = false;
+
 /** Makes, keeps or drops frames and cards until they match the board. */
 function renderGroups(): void {
+  isStale = false;
   withSceneIndex(scene, () => {
     const there = new Set(scene.groups);
     for (const { group } of views.values()) if (!there.has(group)) drop(group.id);
@@ -103,12 +111,14 @@ export function markGroups(next: ReadonlyMap<string, Mark>): void {
 }
 
 /** The frames and cards that can be seen, as they stand. */
-export const shownFrames = (): (Rect & { id: string })[] =>
-  withSceneIndex(scene, () =>
-    scene.groups
-      .filter((group) => isSeen(group, members(scene, group.id)))
-      .map((group) => ({ ...groupBounds(scene, group), id: group.id })),
-  );
+export function shownFrames(): (Rect & { id: string })[] {
+  if (isStale) renderGroups();
+  else if (changed.size) drawChanged();
+  return scene.groups.flatMap(({ id }) => {
+    const box = views.get(id)?.box;
+    return box ? { ...box, id } : [];
+  });
+}
 
 /** The label that shows a group's name. */
 export const groupLabel = (id: string): HTMLElement | undefined => views.get(id)?.label;
