@@ -144,7 +144,7 @@ try {
   const seeks = await page.run(async () => {
     const { src } = document.querySelector<HTMLVideoElement>('.reference video')!;
     const times: number[] = [];
-    for (let seek = 0; seek < 101; seek++) {
+    for (let seek = 0; seek < 301; seek++) {
       const start = performance.now();
       const { body } = await fetch(src, { headers: { Range: `bytes=${Math.floor(Math.random() * 2 ** 30)}-` } });
       const reader = body!.getReader();

@@ -41,12 +41,17 @@ export function installPlaces(): void {
     },
   };
   const shift = { draw: () => places.forEach(shiftHome) };
-  const rest = atRest(() => nextFrame(hide));
+  /** The zoom at which the camera last rested. */
+  let rested = camera().z;
+  const rest = atRest(() => {
+    rested = camera().z;
+    nextFrame(hide);
+  });
   const hideSoon = (): void => {
     rest.cancel();
     if (places.size - away.size <= many) return;
-    // From afar most of the board stays in view anyway.
-    if (isFar()) rest.wait();
+    // From afar most of the board stays in view anyway, and whoever goes closer for a look comes back at once.
+    if (isFar() || camera().z !== rested) rest.wait();
     else nextFrame(hide);
   };
   look();

@@ -2,8 +2,8 @@
 // make every frame of a moving board several times as long. From far away, small ones aren't even drawn.
 
 import { setClass } from '../../../page/elements.ts';
-import { nextFrame } from '../../../page/frames.ts';
-import { cameraMoved, isFar } from '../board/camera.ts';
+import { atRest, nextFrame } from '../../../page/frames.ts';
+import { camera, cameraMoved, isFar } from '../board/camera.ts';
 import { boardLoaded } from '../board/scene.ts';
 import { cameNear, isFull, leaveFar } from './places.ts';
 
@@ -56,9 +56,13 @@ export const measureTexts = (element: ParentNode): void => {
 /** So many elements can leave in a frame. */
 const some = 500;
 
+/** Whoever only goes a little closer for a look needs no texts on the way. From here on they are seen to be missing. */
+const isReadable = (): boolean => camera().z > 0.4;
+let isMoving = false;
+
 const distance = {
   draw(): void {
-    const isNowFar = isFar() && isFull();
+    const isNowFar = isFull() && (isFar() || (wasFar && isMoving && !isReadable()));
     if (wasFar === isNowFar) return;
     // Before the texts are there again, most of them have left the view.
     if (wasFar && leaveFar(some)) {
@@ -74,7 +78,15 @@ const distance = {
 const step = (): void => nextFrame(distance);
 
 cameNear.hear(measureTexts);
-cameraMoved.hear(step);
+const rest = atRest(() => {
+  isMoving = false;
+  step();
+});
+cameraMoved.hear(() => {
+  isMoving = true;
+  rest.wait();
+  step();
+});
 boardLoaded.hear(step);
 document.addEventListener(
   'scroll',
