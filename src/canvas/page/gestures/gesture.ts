@@ -1,6 +1,7 @@
 // The one gesture that may be under way, from the press to the release. A second finger ends the first
 // gesture before its own begins; another board drops it without a change.
 
+import { holdFrames } from '../../../chrome/page/drag.ts';
 import type { Point } from '../../../model/scene.ts';
 import { run } from '../../../page/results.ts';
 import { busyWith } from '../board/busy.ts';
@@ -115,12 +116,15 @@ function finish(end: (gesture: Gesture) => void): void {
 
 const where = (event: PointerEvent): Pointer => ({ event, at: worldPoint(event), screen: localPoint(event) });
 
+let letFrames = (): void => {};
+
 /**
  * Embedded frames stop taking the pointer before the first move can cross into one, and the words on an empty board don't
  * cover what is begun there. Each is told by itself: after a class for all of them the browser would search the whole board.
  */
 function makeWay(isDragging: boolean): void {
-  for (const frame of document.getElementsByTagName('iframe')) frame.style.pointerEvents = isDragging ? 'none' : '';
+  letFrames();
+  letFrames = isDragging ? holdFrames(document.getElementById('viewport')!) : () => {};
   document.getElementById('welcome')?.classList.toggle('gives-way', isDragging && tool !== 'select');
 }
 

@@ -33,7 +33,6 @@ export function installToolbox(): void {
 
   const paint = (): void => {
     document.body.dataset['tool'] = tool;
-    document.body.classList.toggle('drawing', tool !== 'select');
     for (const button of buttons) {
       const current = button.dataset['tool'] === tool;
       button.classList.toggle('current', current);
