@@ -239,14 +239,14 @@ function markSelected(): void {
 function drawHints(): void {
   const shown = [...marks].filter(([id, { hint }]) => hint && views.has(id));
   if (!shown.length && !hints.firstChild) return;
-  hints.replaceChildren(
-    ...withSceneIndex(scene, () =>
-      shown.map(([id, { hint, box }]) => {
-        const { x, y, w } = box ?? groupBounds(scene, views.get(id)!.group);
-        const element = make('span', {}, hint!);
-        element.style.translate = `${x + w / 2}px ${y}px`;
-        return element;
-      }),
-    ),
-  );
+  while (hints.childElementCount > shown.length) hints.lastChild!.remove();
+  withSceneIndex(scene, () => {
+    for (const [at, [id, { hint, box }]] of shown.entries()) {
+      const { x, y, w } = box ?? groupBounds(scene, views.get(id)!.group);
+      // The same element for the whole drag: for a new one the browser would paint the board anew with each move.
+      const element = (hints.children[at] as HTMLElement | undefined) ?? hints.appendChild(make('span'));
+      update(element, { textContent: hint! });
+      element.style.translate = `${x + w / 2}px ${y}px`;
+    }
+  });
 }

@@ -38,7 +38,8 @@ export function installWorld(): void {
 
   const draw = (): void => {
     const { x, y, z } = camera();
-    world.style.transform = `translate(${x}px, ${y}px) scale(${z})`;
+    // The third number gives the world a layer: as the camera moves the browser then needn't paint anything anew.
+    world.style.transform = `${hasLayer ? `translate3d(${x}px, ${y}px, 0)` : `translate(${x}px, ${y}px)`} scale(${z})`;
     // On a full board each of these sizes takes as long as all the rest: while it moves they follow now and then.
     if (!isMoving || !hasLayer || performance.now() - written > 200) writeSizes(z);
     drawGrid(x, y, z);
@@ -82,7 +83,6 @@ export function installWorld(): void {
     // halfway would be a stutter. Sideways, its picture is only shifted. While it is zoomed, the browser had better paint
     // it anew in between: a picture from close by is too large to be shown from afar.
     hasLayer ||= placesTaken() + drawingsShown() > few;
-    world.style.backfaceVisibility = hasLayer ? 'hidden' : '';
     world.style.willChange = hasLayer && camera().z === begun ? 'transform' : '';
     isMoving = true;
     rest.wait();
@@ -92,7 +92,7 @@ export function installWorld(): void {
   const rest = atRest(() => {
     isMoving = hasLayer = false;
     begun = camera().z;
-    world.style.willChange = world.style.backfaceVisibility = '';
+    world.style.willChange = '';
     nextFrame(work);
   });
   hearAll([looksChanged, boardLoaded], () => nextFrame(work));
