@@ -2,18 +2,17 @@
 
 const day = 24 * 60 * 60 * 1000;
 
-/** Made once each: a list of boards has hundreds of moments. */
-const format = (form: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat('en-GB', form);
-const time = format({ hour: '2-digit', minute: '2-digit' });
-const weekday = format({ weekday: 'long' });
-const date = format({ day: 'numeric', month: 'long' });
-const dateOfYear = format({ day: 'numeric', month: 'long', year: 'numeric' });
+/** By hand: the first `Intl.DateTimeFormat` of a page takes 20 ms, and Home would open that much later. */
+const weekdays = 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ');
+const months = 'January February March April May June July August September October November December'.split(' ');
+const twoDigits = (number: number): string => String(number).padStart(2, '0');
 
 export function when(at: number, now: number, withTime = false): string {
+  const moment = new Date(at);
   const days = Math.round((new Date(now).setHours(12, 0, 0, 0) - new Date(at).setHours(12, 0, 0, 0)) / day);
-  if (days <= 0) return withTime ? `today, ${time.format(at)}` : 'today';
+  if (days <= 0) return withTime ? `today, ${twoDigits(moment.getHours())}:${twoDigits(moment.getMinutes())}` : 'today';
   if (days === 1) return 'yesterday';
-  if (days < 7) return weekday.format(at);
-  const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
-  return (isThisYear ? date : dateOfYear).format(at);
+  if (days < 7) return weekdays[moment.getDay()]!;
+  const year = moment.getFullYear();
+  return `${moment.getDate()} ${months[moment.getMonth()]}${year === new Date(now).getFullYear() ? '' : ` ${year}`}`;
 }
