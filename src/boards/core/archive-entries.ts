@@ -3,7 +3,7 @@
 
 import { fstatSync, readSync } from 'node:fs';
 import { pipeline } from 'node:stream';
-import { crc32, createInflateRaw } from 'node:zlib';
+import { crc32, createInflateRaw, inflateRawSync } from 'node:zlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
 import { wholeArchive } from './archive-file.ts';
 import { readBytes } from './copy-bytes.ts';
@@ -23,8 +23,6 @@ export type ArchiveEntry = {
 const share = 256 * 1024;
 /** Another thread unpacks each part, and the way there and back takes its time. */
 const mostUnpacked = 4 * 1024 * 1024;
-/** Short enough for whoever follows to be done with a part soon after the last one. */
-const textPart = 1024 * 1024;
 const damaged = (cause?: unknown) => new Error('Scene media is damaged.', { cause });
 
 /** The entries in the directory's order, at most `limit` of them. Answers none for an archive that has more. */
@@ -70,44 +68,24 @@ export async function readEntry(
   if (size !== entry.size || crc !== entry.crc) throw damaged();
 }
 
-/**
- * All of them in one piece, and sooner: new memory costs more than what is written there. Never for media. `follow` hears
- * how much of the text has come, and works on it while the next part is unpacked.
- */
-export async function readText(
-  file: number,
-  entry: ArchiveEntry,
-  bound: number,
-  follow?: (text: Buffer, length: number) => void,
-): Promise<Buffer> {
+/** All of them at once, in half the time: each piece would need new memory, and a way to another thread. Never for media. */
+export function readText(file: number, entry: ArchiveEntry, bound: number): Buffer {
   requireReadable(entry, bound);
   const packed = Buffer.allocUnsafe(Math.min(entry.packed, fstatSync(file).size));
   let length = 0;
   for (const part of readBytes({ file, at: startOf(file, entry) }, packed.length)) length += part.copy(packed, length);
-  const text = entry.method === 0 ? packed.subarray(0, length) : await inflatedText(packed, entry, follow);
+  const text = entry.method === 0 ? packed.subarray(0, length) : inflatedText(packed, entry);
   if (text.length !== entry.size || crc32(text) !== entry.crc) throw damaged();
   return text;
 }
 
-async function inflatedText(
-  packed: Buffer,
-  { size }: ArchiveEntry,
-  follow?: (text: Buffer, length: number) => void,
-): Promise<Buffer> {
-  const text = Buffer.allocUnsafe(size);
-  let length = 0;
-  const inflater = createInflateRaw({ chunkSize: Math.max(64, Math.min(size, textPart)) });
-  inflater.end(packed);
+function inflatedText(packed: Buffer, { size }: ArchiveEntry): Buffer {
   try {
-    for await (const part of inflater as AsyncIterable<Buffer>) {
-      if (length + part.length > size) throw damaged();
-      length += part.copy(text, length);
-      follow?.(text, length);
-    }
+    // With room for one more than it claims, or a second piece would be begun.
+    return inflateRawSync(packed, { chunkSize: Math.max(64, size + 1), maxOutputLength: Math.max(1, size) });
   } catch (error) {
     throw damaged(error);
   }
-  return text.subarray(0, length);
 }
 
 function requireReadable(entry: ArchiveEntry, bound: number): void {

@@ -18,22 +18,26 @@ export async function inBackground<Job extends keyof Jobs>(
   ...args: Parameters<Jobs[Job]>
 ): Answer<Job> {
   let worker: Worker | undefined;
+  let isDone = false;
   try {
-    return await onDrivesOf(files, () => {
+    return await onDrivesOf(files, async () => {
       const started = start(job, args);
       worker = started.worker;
-      return started.answer;
+      const answer = await started.answer;
+      isDone = true;
+      return answer;
     });
   } finally {
+    if (worker && isDone && small.includes(job)) spare(worker);
     // One that still waits for its drive does nothing more when that answers again.
-    void worker?.terminate();
+    else void worker?.terminate();
   }
 }
 
 function start<Job extends keyof Jobs>(job: Job, given: unknown[]): { worker: Worker; answer: Answer<Job> } {
   const args = given.filter((arg) => typeof arg !== 'function');
   const hear = given.find((arg) => typeof arg === 'function');
-  const worker = nextThread();
+  const worker = nextThread(job);
   const answer = new Promise((resolve, reject) => {
     worker.on('message', (message: JobAnswer) => {
       if ('news' in message) hear?.(message.news);
@@ -47,30 +51,30 @@ function start<Job extends keyof Jobs>(job: Job, given: unknown[]): { worker: Wo
   return { worker, answer: answer as Answer<Job> };
 }
 
+/** They take no time and leave nothing behind, so that the next job can have their thread. */
+const small: readonly (keyof Jobs)[] = ['isThere', 'knownFile', 'newerCopy', 'preserveStartup'];
+
 /**
  * A thread takes longer to start than most jobs do, and one job often follows another: to open a board takes three. So
- * with each job the thread for the next one starts, and goes if there is none for so many milliseconds.
+ * with each larger job the thread for the next one starts, and goes if there is none for so many milliseconds.
  */
 const patience = 30_000;
-let spare: Worker | undefined;
+const spares = new Set<Worker>();
 
-function nextThread(): Worker {
-  const thread = spare ?? newThread();
-  spare = newThread();
-  spare.unref();
+function nextThread(job: keyof Jobs): Worker {
+  const [thread = newThread()] = spares;
+  spares.delete(thread);
+  if (!spares.size && !small.includes(job)) spare(newThread());
   thread.ref();
   return thread;
 }
 
-function newThread(): Worker {
-  const thread = new Worker(new URL('./save-worker.js', import.meta.url));
-  const leave = (): void => {
-    if (spare === thread) spare = undefined;
-  };
-  thread.on('error', leave).on('exit', leave);
-  setTimeout(() => {
-    if (spare === thread) void thread.terminate();
-    leave();
-  }, patience).unref();
-  return thread;
+const newThread = (): Worker => new Worker(new URL('./save-worker.js', import.meta.url));
+
+function spare(thread: Worker): void {
+  spares.add(thread);
+  for (const event of ['message', 'error', 'exit']) thread.removeAllListeners(event);
+  const leave = () => spares.delete(thread);
+  thread.on('error', leave).on('exit', leave).unref();
+  setTimeout(() => leave() && thread.terminate(), patience).unref();
 }

@@ -15,7 +15,7 @@ import { openedArchive, type SavedArchive } from './archive-versions.ts';
 import { readBoard, writeBoard } from './board-text.ts';
 import { writeBytes } from './copy-bytes.ts';
 import { type KnownFile, knownFile } from './known-file.ts';
-import { BoardReader } from './points-text.ts';
+import { readWithoutPoints } from './points-text.ts';
 
 /** An item as the archive has it: its medium is named, not registered. */
 type StoredItem = Scene['items'][number] & { media?: unknown };
@@ -47,7 +47,7 @@ export async function openToSave(
     const file = openSync(source, 'r');
     try {
       const entries = await checkedEntries(file, limits);
-      const scene = await readScene(file, entries, limits);
+      const scene = readScene(file, entries, limits);
       const unpacked = await unpackMedia(file, scene, entries, join(cacheDir, randomUUID()), registerAsset, limits);
       return { scene, archive: known && openedArchive(source, known, file, entries, unpacked), file: known };
     } finally {
@@ -71,17 +71,13 @@ async function checkedEntries(file: number, limits: ArchiveLimits): Promise<Arch
   return entries;
 }
 
-async function readScene(file: number, entries: ArchiveEntry[], limits: ArchiveLimits): Promise<Scene> {
+function readScene(file: number, entries: ArchiveEntry[], limits: ArchiveLimits): Scene {
   const entry = entries.find(({ name }) => name === 'scene.json');
   if (!entry || entry.size > limits.metadata) throw new Error('Scene information is missing or too large.');
-  let reader: BoardReader | undefined;
-  const text = await readText(file, entry, limits.metadata, (text, length) => {
-    reader ??= new BoardReader(text);
-    reader.look(length);
-  });
+  const text = readText(file, entry, limits.metadata);
   let stored: unknown;
   try {
-    stored = (reader ?? new BoardReader(text)).read();
+    stored = readWithoutPoints(text);
   } catch (cause) {
     throw new Error('Scene information is damaged.', { cause });
   }

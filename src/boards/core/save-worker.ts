@@ -1,4 +1,4 @@
-// The thread for one job: answers, and ends.
+// The thread for one job at a time, which it answers.
 
 import { parentPort } from 'node:worker_threads';
 import { movedWith } from './board-text.ts';
@@ -23,4 +23,4 @@ async function run({ job, args }: { job: keyof Jobs; args: never[] }): Promise<v
   }
 }
 
-parentPort?.once('message', run);
+parentPort?.on('message', run);
