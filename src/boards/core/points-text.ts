@@ -50,59 +50,35 @@ const mark = randomUUID();
 /** A list with less text is read in no time. */
 const shortest = 1000;
 
-/**
- * Reads a board or a list of drawings for `writeBoard` alone: long lists of points are checked, and aren't there.
- */
-export const readWithoutPoints = (text: Uint8Array): unknown => new BoardReader(text).read();
-
-/** The same for a text that is still being unpacked: `look` checks what has come. */
-export class BoardReader {
-  readonly #text: Uint8Array;
-  readonly #bytes: Buffer;
-  readonly #lists: Uint8Array[] = [];
-  readonly #rest: Uint8Array[] = [];
-  /** All before this is in one of the two. */
-  #from = 0;
-  #next = 0;
-
-  constructor(text: Uint8Array) {
-    this.#text = text;
-    this.#bytes = Buffer.from(text.buffer, text.byteOffset, text.length);
+/** Reads a board or a list of drawings for `writeBoard` alone: long lists of points are checked, and aren't there. */
+export function readWithoutPoints(text: Uint8Array): unknown {
+  const bytes = Buffer.from(text.buffer, text.byteOffset, text.length);
+  const lists: Uint8Array[] = [];
+  const rest: Uint8Array[] = [];
+  let from = 0;
+  for (let next = 0; ; ) {
+    const found = bytes.indexOf(beginning, next);
+    if (found < 0) break;
+    next = found + 1;
+    const start = found + beginning.indexOf('[');
+    const end = endOfPoints(text, start);
+    if (end < start + shortest) continue;
+    rest.push(bytes.subarray(from, start), Buffer.from(`["${mark}",${lists.length}]`));
+    lists.push(bytes.subarray(start, end));
+    from = next = end;
   }
-
-  look(length: number): void {
-    const come = this.#bytes.subarray(0, length);
-    // No list goes on after the first of these, sound or not.
-    const last = come.lastIndexOf(']');
-    for (;;) {
-      const found = come.indexOf(beginning, this.#next);
-      const start = found + beginning.indexOf('[');
-      if (found < 0 || start > last) return;
-      this.#next = found + 1;
-      const end = endOfPoints(this.#text, start);
-      if (end < start + shortest) continue;
-      this.#rest.push(come.subarray(this.#from, start), Buffer.from(`["${mark}",${this.#lists.length}]`));
-      this.#lists.push(come.subarray(start, end));
-      this.#from = this.#next = end;
-    }
+  if (!lists.length) return readBoard(text);
+  const board = readBoard(Buffer.concat([...rest, bytes.subarray(from)]));
+  const drawings = isList(board) ? board : fields(board).annotations;
+  let met = 0;
+  for (const drawing of isList(drawings) ? drawings : []) {
+    const { points } = fields(drawing);
+    if (!isList(points) || points[0] !== mark) continue;
+    Object.assign(drawing as object, { points: new PointsText(lists[points[1] as number]!) });
+    met++;
   }
-
-  read(): unknown {
-    this.look(this.#text.length);
-    const lists = this.#lists;
-    if (!lists.length) return readBoard(this.#text);
-    const board = readBoard(Buffer.concat([...this.#rest, this.#bytes.subarray(this.#from)]));
-    const drawings = isList(board) ? board : fields(board).annotations;
-    let met = 0;
-    for (const drawing of isList(drawings) ? drawings : []) {
-      const { points } = fields(drawing);
-      if (!isList(points) || points[0] !== mark) continue;
-      Object.assign(drawing as object, { points: new PointsText(lists[points[1] as number]!) });
-      met++;
-    }
-    // Some stood where no drawing has them, or twice in one.
-    return met === lists.length ? board : readBoard(this.#text);
-  }
+  // Some stood where no drawing has them, or twice in one.
+  return met === lists.length ? board : readBoard(text);
 }
 
 /** Where the list ends that begins there; -1 unless it holds points as the page writes them, and nothing else. */

@@ -132,7 +132,7 @@ async function contentOf(archive: string): Promise<string | undefined> {
     const entries = await listEntries(file, ARCHIVE_LIMITS.entries);
     const entry = entries?.find(({ name }) => name === 'scene.json');
     if (!entries || !entry || entry.size > ARCHIVE_LIMITS.metadata) return undefined;
-    const board: StoredBoard = JSON.parse((await readText(file, entry, ARCHIVE_LIMITS.metadata)).toString());
+    const board: StoredBoard = JSON.parse(readText(file, entry, ARCHIVE_LIMITS.metadata).toString());
     if (isEmpty(board)) return 'empty';
     const media = new Map(entries.map(({ name, crc, size }) => [name, `${crc} ${size}`]));
     for (const item of board.items) if (item.media) item.media = media.get(item.media) ?? '';
