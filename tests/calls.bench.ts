@@ -6,7 +6,7 @@ import { createBoard } from '../src/cloud/service/boards.ts';
 import { liveStore } from '../src/cloud/service/live-store.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { limits } from '../src/model/scene.ts';
-import { type App, startApp } from './app.ts';
+import { type App, closedBy, startApp } from './app.ts';
 import { effort, middle, report } from './measure.ts';
 import { startTestService } from './service.ts';
 import { board as boardOf, item } from './small-scene.ts';
@@ -35,11 +35,11 @@ for (const { page } of apps) {
 }
 await wait(5000);
 
-/** The board is moved and zoomed. */
+/** The board is moved and zoomed, and comes back to where it was: elsewhere there is more to paint, or less. */
 async function move(page: Page): Promise<void> {
   await page.mouse.move(600, 500);
   for (let turn = 0; turn < 90; turn++) {
-    await page.mouse.wheel(20, turn % 30 < 15 ? 60 : -60);
+    await page.mouse.wheel(turn < 45 ? 20 : -20, turn % 30 < 15 ? 60 : -60);
     await wait(40);
   }
 }
@@ -55,7 +55,7 @@ async function join(app: App): Promise<Page> {
   return app.window('call');
 }
 
-const alone = await efforts();
+const before = await efforts();
 
 const first = await join(apps[0]);
 await first.click('#camera:enabled');
@@ -87,7 +87,12 @@ const second = await apps[1].window('call');
 await second.click('#camera');
 await wait(2000);
 // Others may keep the computer busy; what the board itself has to do is its own.
-report('Moving a full board beside a call / without one, processor time', (await efforts()) / alone, 1.1);
+const beside = await efforts();
+for (const call of [second, await apps[0].window('call')]) await closedBy(call, () => call.click('#leave'));
+await wait(2000);
+// A board that has been moved for a while costs a little more than a new one.
+const alone = (before + (await efforts())) / 2;
+report('Moving a full board beside a call / without one, processor time', beside / alone, 1.1);
 
 for (const app of apps) await app.stop();
 await service.stop();
