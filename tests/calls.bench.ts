@@ -45,8 +45,11 @@ async function move(page: Page): Promise<void> {
 }
 const efforts = async (): Promise<number> => {
   const { page } = apps[1];
+  // After a rest the first time takes longer.
+  await move(page);
   const found: number[] = [];
-  for (let round = 0; round < 3; round++) found.push(await effort(page, () => move(page)));
+  for (let round = 0; round < 5; round++) found.push(await effort(page, () => move(page)));
+  console.log(found.map((each) => each.toFixed(0)).join(' '));
   return middle(found);
 };
 
