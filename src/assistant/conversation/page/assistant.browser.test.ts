@@ -110,7 +110,7 @@ test('what is written while a message goes out stays, and a widget that asks lea
   await field().fill('First');
   await field().press('Enter');
   await expect.poll(() => texts('.message.assistant')).toEqual([expect.stringContaining('One.')]);
-  expect(await written()).toBe('Second');
+  await expect.poll(written).toBe('Second');
   await assistant.waitForSelector('#send:not([hidden])');
   await tell({ type: 'quillfen-compose', prompt: 'From a widget' });
   await expect.poll(() => texts('.message.user')).toEqual(['First', 'From a widget']);

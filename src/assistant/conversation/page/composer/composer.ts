@@ -26,9 +26,13 @@ async function send(): Promise<void> {
   if (!text) return;
   const id = state.current ?? (await create());
   await hand(id, { text, attachments });
+  await Promise.all([takeOut(id, written), nameAfter(id, text)]);
+}
+
+/** What was typed since belongs to the next one. */
+async function takeOut(id: string, written: string): Promise<void> {
   const isShown = state.current === id;
   const now = isShown ? prompt().value : draftOf(id);
-  // What was typed since belongs to the next one.
   if (!now.startsWith(written)) return;
   if (!isShown) return replaceDraft(id, now.slice(written.length));
   prompt().setRangeText('', 0, written.length);
@@ -58,6 +62,9 @@ async function hand(id: string, { text, attachments, asks, email }: Sent): Promi
     notify('');
     showLatest();
   }
+}
+
+async function nameAfter(id: string, text: string): Promise<void> {
   if (conversation(id)?.title !== unnamed) return;
   const title = startOf(text, 55);
   amend(id, { title });
@@ -68,7 +75,11 @@ async function hand(id: string, { text, attachments, asks, email }: Sent): Promi
 export async function sendFor(text: string, email: boolean): Promise<void> {
   await created();
   if (!text.trim()) return;
-  if (!isBusy()) return hand(state.current ?? (await create()), { text, attachments: [], asks: true, email });
+  if (!isBusy()) {
+    const id = state.current ?? (await create());
+    await hand(id, { text, attachments: [], asks: true, email });
+    return nameAfter(id, text);
+  }
   if (prompt().value) throw new Error('Kestle is still working. Ask again when it has finished.');
   prompt().value = text;
   drafted();
