@@ -38,7 +38,7 @@ export function installWorld(): void {
 
   const draw = (): void => {
     const { x, y, z } = camera();
-    // The third number gives the world a layer: as the camera moves the browser then needn't paint anything anew.
+    // The third number gives the world a layer. Without it, the browser would go through all elements in each frame.
     world.style.transform = `${hasLayer ? `translate3d(${x}px, ${y}px, 0)` : `translate(${x}px, ${y}px)`} scale(${z})`;
     // On a full board each of these sizes takes as long as all the rest: while it moves they follow now and then.
     if (!isMoving || !hasLayer || performance.now() - written > 200) writeSizes(z);
@@ -80,8 +80,8 @@ export function installWorld(): void {
 
   cameraMoved.hear(() => {
     // On its way a full board is one layer, or the browser would put its layers together anew in each frame; to drop it
-    // halfway would be a stutter. Sideways, its picture is only shifted. While it is zoomed, the browser had better paint
-    // it anew in between: a picture from close by is too large to be shown from afar.
+    // halfway would be a stutter. Sideways, its picture is only shifted. While it is zoomed, the browser had better make
+    // that picture anew: one from close by is too large to be shown from afar.
     hasLayer ||= placesTaken() + drawingsShown() > few;
     world.style.willChange = hasLayer && camera().z === begun ? 'transform' : '';
     isMoving = true;
