@@ -43,28 +43,27 @@ async function move(page: Page): Promise<void> {
     await wait(40);
   }
 }
-const efforts = async (): Promise<number> => {
-  const { page } = apps[1];
-  // After a rest the first time takes longer.
+const { page } = apps[1];
+async function efforts(): Promise<number[]> {
+  // After a rest the first time takes less.
   await move(page);
-  const found: number[] = [];
-  for (let round = 0; round < 5; round++) found.push(await effort(page, () => move(page)));
-  console.log(found.map((each) => each.toFixed(0)).join(' '));
-  return middle(found);
-};
+  return [await effort(page, () => move(page)), await effort(page, () => move(page))];
+}
 
 async function join(app: App): Promise<Page> {
   await app.page.evaluate((id) => void board.openCall(id), id);
   return app.window('call');
 }
 
-const before = await efforts();
-
 const first = await join(apps[0]);
 await first.click('#camera:enabled');
 await first.waitForSelector('.tile[data-camera="on"]');
 const delays: number[] = [];
+// In turn, as neither the computer nor the board stays the same for minutes.
+const alone: number[] = [];
+const beside: number[] = [];
 for (let round = 0; round < 5; round++) {
+  alone.push(...(await efforts()));
   const start = Date.now();
   const second = await join(apps[1]);
   // By the computer's clock, which all pages share.
@@ -80,22 +79,15 @@ for (let round = 0; round < 5; round++) {
       }),
   );
   delays.push(seen - start);
-  if (round === 4) break;
-  await second.click('#leave').catch(() => {});
-  await wait(1500);
+  await second.click('#camera:enabled');
+  await wait(2000);
+  // Others may keep the computer busy; what the board itself has to do is its own.
+  beside.push(...(await efforts()));
+  await closedBy(second, () => second.click('#leave'));
+  await wait(2000);
 }
 report('From joining a call to the first picture of another member', middle(delays), 2000, ' ms');
-
-const second = await apps[1].window('call');
-await second.click('#camera');
-await wait(2000);
-// Others may keep the computer busy; what the board itself has to do is its own.
-const beside = await efforts();
-for (const call of [second, await apps[0].window('call')]) await closedBy(call, () => call.click('#leave'));
-await wait(2000);
-// A board that has been moved for a while costs a little more than a new one.
-const alone = (before + (await efforts())) / 2;
-report('Moving a full board beside a call / without one, processor time', beside / alone, 1.1);
+report('Moving a full board while in a call / while not, processor time', middle(beside) / middle(alone), 1.1);
 
 for (const app of apps) await app.stop();
 await service.stop();

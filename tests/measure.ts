@@ -32,7 +32,10 @@ export async function effort(page: Page, work: () => Promise<void>): Promise<num
   };
   const before = await spent();
   await work();
-  return (await spent()) - before;
+  const after = await spent();
+  // Each session that stays makes all later tasks of the page cost more.
+  await devtools.detach();
+  return after - before;
 }
 
 /** The longest task of the page's main thread during some work, in milliseconds of processor time. */
@@ -49,6 +52,7 @@ export async function longestTask(page: Page, work: () => Promise<unknown>): Pro
   await work();
   await devtools.send('Tracing.end');
   await ended;
+  await devtools.detach();
   const { pid, tid } = events.find(({ name }) => name === mark)!;
   const mine = events.filter((event) => event.pid === pid && event.tid === tid && event.tdur);
   return Math.max(...mine.map(({ tdur }) => tdur! / 1000));
