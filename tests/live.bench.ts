@@ -112,7 +112,7 @@ for (const [at, times] of deletions.entries()) {
     await wait(20_000);
     await page.keyboard.press('Escape');
   }
-  for (let round = 0; round < 9; round++) {
+  for (let round = 0; round < 21; round++) {
     await page.locator(held).click({ position: { x: 20, y: 100 } });
     // A click on a note begins to write in it.
     await page.keyboard.press('Escape');

@@ -16,9 +16,11 @@ export function median(work: () => unknown, prepare: () => unknown = () => {}, r
 
 export const middle = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1]!;
 
-/** One line of the table: what was measured, and whether it is as it must be. */
+/** One line of the table: what was measured, and whether it is as it must be. If it isn't, the program will have failed. */
 export function report(what: string, value: number, most: number, unit = ''): void {
-  const verdict = value <= most ? 'ok' : 'TOO SLOW';
+  const isFast = value <= most;
+  if (!isFast) process.exitCode = 1;
+  const verdict = isFast ? 'ok' : 'TOO SLOW';
   console.log(`${what.padEnd(72)} ${value.toFixed(3).padStart(9)}${unit} (at most ${most}${unit}) ${verdict}`);
 }
 

@@ -243,7 +243,8 @@ for (const { name, make, view } of boards) {
   for (const [what, value] of Object.entries(frames)) row(what, of(rounds, value), 1.2);
 
   const drags: Dragged[][] = [];
-  for (let round = 0; !view && round < 9; round++)
+  // How long a press takes depends on where in a frame it comes.
+  for (let round = 0; !view && round < 21; round++)
     drags.push([await dragged(ours, round), await dragged(floor.page, round)]);
   if (drags.length)
     row(

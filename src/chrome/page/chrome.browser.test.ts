@@ -54,6 +54,14 @@ test('a menu can be opened, walked and left by keyboard alone', async () => {
   expect(await page.evaluate(() => document.activeElement!.id)).toBe('file-menu-toggle');
 });
 
+test('no menu stays open behind another window', async () => {
+  await page.click('#file-menu-toggle');
+  expect(await page.locator('#file-menu').isVisible()).toBe(true);
+  await page.evaluate(() => dispatchEvent(new Event('blur')));
+  expect(await page.locator('#file-menu').isVisible()).toBe(false);
+  expect(await page.getAttribute('#file-menu-toggle', 'aria-expanded')).toBe('false');
+});
+
 test('the focus goes back to the menu’s button when a row is chosen by key, and on from there by Tab', async () => {
   const at: string[] = [];
   for (const keys of [['Enter'], ['Tab'], ['Shift+Tab']]) {

@@ -53,6 +53,8 @@ export function installMenus(): void {
   addEventListener('pointerdown', ({ target }) => {
     if (shown && !shown.element.contains(target as Node) && !shown.trigger.contains(target as Node)) close();
   });
+  // As by a key that opens another window: nobody comes back to go on choosing.
+  addEventListener('blur', close);
   addEventListener('resize', () => {
     closeSubmenu();
     shown?.place();

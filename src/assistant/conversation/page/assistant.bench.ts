@@ -109,4 +109,4 @@ await page.waitForTimeout(1500);
 const idle = await effort(page, () => page.waitForTimeout(10_000));
 report('idle for 10 seconds, with the colours asked for every 2', idle, 100, ' ms');
 await stop();
-process.exit(0);
+process.exit();
