@@ -35,7 +35,7 @@ export function metadata(html: string): Metadata {
     title: startOf(first('og:title', 'twitter:title') || titleOf(html), 300),
     description: startOf(first('og:description', 'description'), 500),
     image: first('og:image', 'twitter:image'),
-    site: first('og:site_name').slice(0, 100),
+    site: startOf(first('og:site_name'), 100),
   };
 }
 

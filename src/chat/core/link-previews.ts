@@ -5,6 +5,7 @@ import { type Found, publicURL, readPublic, type Wish } from '../../core/public-
 import { keepLatest } from '../../media/keep-latest.ts';
 import { lanesOf } from '../../media/lanes.ts';
 import { fields, isText, readJson } from '../../model/reading.ts';
+import { startOf } from '../../model/start-of.ts';
 import { classify } from '../link-kinds.ts';
 import { metadata } from '../link-metadata.ts';
 import type { LinkPreview } from '../link-preview.ts';
@@ -31,10 +32,10 @@ export async function preview(
     url: url.href,
     kind,
     provider,
-    title: (name || provider).slice(0, 300),
+    title: startOf(name || provider, 300),
     available: false,
   };
-  const text = (value: unknown, most: number): string => (isText(value) ? value.trim().slice(0, most) : '');
+  const text = (value: unknown, most: number): string => (isText(value) ? startOf(value.trim(), most) : '');
   try {
     let thumbnail = poster;
     if (oEmbed) {

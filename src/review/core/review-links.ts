@@ -17,6 +17,7 @@ import { smallerPicture } from '../../media/core/smaller-picture.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { isolated } from '../../model/isolated.ts';
 import { isList, isText } from '../../model/reading.ts';
+import { startOf } from '../../model/start-of.ts';
 import type { Clipboard, Secrets } from '../../platform/host.ts';
 import type { ReviewActions } from '../links/requests.ts';
 import {
@@ -173,7 +174,7 @@ async function snapshot(
 ): Promise<{ shown: SnapshotItem; path?: string }> {
   const known = { sourceId, name, folderId: folderId ?? null };
   if (type === 'note') {
-    const note = text.slice(0, reviewLimits.note);
+    const note = startOf(text, reviewLimits.note);
     return { shown: { ...known, type: 'note', mime: 'text/plain', size: 0, note } };
   }
   const asset = await findAsset(assetId);

@@ -134,13 +134,13 @@ const listed = (review: ReviewRow, sourceIds: string[], now: number): ListedRevi
   version: review.version,
 });
 
-const readTitle = (title: unknown): string => (isText(title) && title.trim().slice(0, reviewLimits.title)) || 'Review';
+const readTitle = (title: unknown): string => (isText(title) && startOf(title.trim(), reviewLimits.title)) || 'Review';
 
 function readFolders(folders: unknown): object[] {
   return (isList(folders, limits.groups) ? folders : []).map((folder) => {
     const { id, name, parentId } = fields(folder);
     if (!isText(id, 100) || !isText(name)) throw new Refusal(400, 'The folders of this review can’t be read.');
-    return { id, name: name.slice(0, limits.name), parentId: isText(parentId, 100) ? parentId : null };
+    return { id, name: startOf(name, limits.name), parentId: isText(parentId, 100) ? parentId : null };
   });
 }
 
@@ -162,7 +162,7 @@ function readItems(items: unknown): SnapshotItem[] {
     return {
       ...{ sourceId, type, mime, size: isNote ? 0 : size, name: startOf(name, 255) },
       folderId: isText(folderId, 100) ? folderId : null,
-      ...(isNote && { note: isText(note) ? note.slice(0, reviewLimits.note) : '' }),
+      ...(isNote && { note: isText(note) ? startOf(note, reviewLimits.note) : '' }),
       ...(isStill(still) && { still }),
     };
   });

@@ -2,6 +2,7 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { demand, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
+import { startOf } from '../../../model/start-of.ts';
 import { make } from '../../../page/elements.ts';
 import { editKinds } from '../../plan/edit-check.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
@@ -29,7 +30,7 @@ export function proposalLine(action: Action): string {
   }
   if (kind === 'move') return `Move reference ${id}`;
   if (kind === 'command') return `Open ${action['command']}`;
-  return `Create ${kind}: ${name || (isText(text) ? text.slice(0, 80) : '')}`;
+  return `Create ${kind}: ${name || (isText(text) ? startOf(text, 80) : '')}`;
 }
 
 export type Proposing = {

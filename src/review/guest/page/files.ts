@@ -2,6 +2,7 @@
 
 import { timeLabel } from '../../../media/time.ts';
 import { isolated } from '../../../model/isolated.ts';
+import { startOf } from '../../../model/start-of.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { counted } from '../../../text/counted.ts';
@@ -32,7 +33,7 @@ function folders(): { name: string; files: number[] }[] {
 
 function thumbnail(file: GuestFile, at: number): HTMLElement {
   if (file.type === 'note')
-    return make('span', { className: 'thumb note', dir: 'auto' }, file.note?.slice(0, 200) ?? '');
+    return make('span', { className: 'thumb note', dir: 'auto' }, startOf(file.note ?? '', 200));
   const thumb = make('span', { className: 'thumb' });
   // Pictures that have none are small enough by themselves.
   const address = file.hasStill ? stillOf(at) : file.type === 'image' ? mediumOf(at) : undefined;
