@@ -54,12 +54,17 @@ test('a menu can be opened, walked and left by keyboard alone', async () => {
   expect(await page.evaluate(() => document.activeElement!.id)).toBe('file-menu-toggle');
 });
 
-test('no menu stays open behind another window', async () => {
-  await page.click('#file-menu-toggle');
-  expect(await page.locator('#file-menu').isVisible()).toBe(true);
+test.each([
+  ['#file-menu-toggle', '#file-menu'],
+  ['#color-mode-choices', '#color-mode-menu'],
+  ['#rail-more', '#rail-overflow'],
+])('the menu of %s doesn’t stay open behind another window', async (button, menu) => {
+  await page.setViewportSize({ width: 1280, height: 560 });
+  await page.click(button);
+  expect(await page.locator(menu).isVisible()).toBe(true);
   await page.evaluate(() => dispatchEvent(new Event('blur')));
-  expect(await page.locator('#file-menu').isVisible()).toBe(false);
-  expect(await page.getAttribute('#file-menu-toggle', 'aria-expanded')).toBe('false');
+  expect(await page.locator(menu).isVisible()).toBe(false);
+  await expect.poll(() => page.getAttribute(button, 'aria-expanded')).toBe('false');
 });
 
 test('the focus goes back to the menu’s button when a row is chosen by key, and on from there by Tab', async () => {

@@ -1,4 +1,5 @@
-// The arrow keys, Home and End walk through the rows of whatever menu has the focus.
+// The arrow keys, Home and End walk through the rows of whatever menu has the focus. None stays open behind another
+// window: the browser closes menus only at a press in their own.
 
 const menu = '.vq-menu-surface';
 const typing = 'input:not([type="checkbox"]), textarea, select, [contenteditable="true"]';
@@ -17,5 +18,10 @@ export function installMenuKeys(): void {
     if (next === undefined || !rows.length) return;
     event.preventDefault();
     rows.at(next % rows.length)!.focus();
+  });
+  addEventListener('blur', () => {
+    // Whoever looks up elsewhere what to type comes back to it.
+    const open = document.querySelectorAll<HTMLElement>(`${menu}[popover="auto"]:popover-open:not(:has(${typing}))`);
+    for (const each of open) each.hidePopover();
   });
 }

@@ -68,6 +68,7 @@ export function installRailOverflow(): void {
   addEventListener('pointerdown', ({ target }) => {
     if (!menu.contains(target as Node) && !more.contains(target as Node)) close();
   });
+  addEventListener('blur', close);
   addEventListener(
     'keydown',
     (event) => {
