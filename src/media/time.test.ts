@@ -103,6 +103,26 @@ test.each([
   }
 });
 
+test.each([
+  [23.976, 24_000 / 1001],
+  [29.97, 30_000 / 1001],
+  [59.94, 60_000 / 1001],
+  [24, 24],
+  [60, 60],
+])('at %d frames a second, a drawing of one frame shows on that alone, by the times that files have', (fps, exact) => {
+  for (const precision of [1e6, 1e3])
+    for (const first of [0, 100, Math.floor(3600 * exact)])
+      for (let frame = first; frame < first + 50; frame++) {
+        const told = [-1, 0, 1].map((by) => Math.round(((frame + by) / exact) * precision) / precision);
+        const drawing = drawingStretch(frameTime(told[1]!, fps), 10_000, 1 / fps, fps);
+        expect(
+          told.map((time) => activeAt(drawing, time)),
+          `frame ${frame}`,
+        ).toEqual([false, true, false]);
+        expect(timeLabel(told[1], 'frames', fps)).toBe(String(frame));
+      }
+});
+
 test('a time between two frames stays as it is', () => {
   expect(frameTime(1.02, 24)).toBe(1.02);
   expect(seekPoint(1.02, 24)).toBeCloseTo(1.02, 2);

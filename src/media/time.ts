@@ -9,6 +9,8 @@ export type TimedDrawing = Pick<Annotation, 'videoStart' | 'videoEnd'>;
 
 /** Times that should be the same may differ by so much, since each was rounded by itself. */
 const rounding = 0.0000001;
+/** Some files keep the times of their frames in whole milliseconds. */
+const fileRounding = 0.0006;
 
 /** The frame rate to reckon with. */
 export const frameRate = (fps: unknown): number => (Number(fps) > 0 && Number.isFinite(Number(fps)) ? Number(fps) : 24);
@@ -28,7 +30,7 @@ const lastFrame = (duration: number, fps: number): number =>
  */
 function frameFrom(time: number, fps: number): number | undefined {
   const frame = Math.round(time * fps);
-  return Math.abs(time * fps - frame) < 0.01 + Math.min(0.24, frame * 0.000002) ? frame : undefined;
+  return Math.abs(time * fps - frame) < fileRounding * fps + Math.min(0.24, frame * 0.000002) ? frame : undefined;
 }
 
 /** The time n / fps of the frame that begins there, or the time itself if none does. */
@@ -89,10 +91,14 @@ export function reviewRange(
 /** Drawings from before `videoEnd` was always written last half a second. */
 export const drawingEnd = (drawing: TimedDrawing): number => drawing.videoEnd ?? (drawing.videoStart ?? 0) + 0.5;
 
-/** Does the drawing show at that time of its video? */
+/**
+ * Does the drawing show at that time of its video? It begins and ends where the user's frame rate has the frames, and the
+ * file may have them somewhat earlier (see `frameFrom`).
+ */
 export function activeAt(drawing: TimedDrawing, time: number): boolean {
   if (drawing.videoStart === undefined) return true;
-  return time + rounding >= drawing.videoStart && time < drawingEnd(drawing) - rounding;
+  const near = fileRounding + Math.min(0.004, time * 0.0000011);
+  return time + near >= drawing.videoStart && time < drawingEnd(drawing) - near;
 }
 
 /** How long a new drawing shows, from the review settings. */
