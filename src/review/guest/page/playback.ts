@@ -32,6 +32,8 @@ export const { duration, playhead, seek, pause } = frames;
 const toggle = (): Promise<void> => frames.toggle().catch(() => {});
 
 let stepping: Promise<void> | undefined;
+/** A player that has not arrived after so many milliseconds doesn't tell the rate. */
+const patience = 5000;
 
 /** To the next frame (1), or the one before (-1). */
 async function step(by: 1 | -1): Promise<void> {
@@ -41,30 +43,33 @@ async function step(by: 1 | -1): Promise<void> {
   frames.step(by);
 }
 
-/** Looks at which time after a frame the next one shows. */
+/** Looks at which time after a frame the next one shows. Each look may take long, where a film has few whole frames. */
 async function measure(): Promise<void> {
   const player = video;
   if (!player || !('requestVideoFrameCallback' in player)) return;
   await frames.arrived();
   const back = playhead();
-  /** The time of the frame that shows there. A browser that shows it already tells of none. */
-  const frameNear = (time: number): Promise<number> =>
-    new Promise((resolve) => {
-      const late = setTimeout(() => resolve(shownTime(player)), 400);
-      player.requestVideoFrameCallback(() => {
-        clearTimeout(late);
-        // Whoever asked first hears of it first.
-        queueMicrotask(() => resolve(shownTime(player)));
-      });
-      player.currentTime = filmBegin(player) + time;
-    });
+  const wait = (time: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, time));
+  /** A browser that shows the frame already tells of none. */
+  const rest = async (): Promise<void> => {
+    for (const end = performance.now() + patience; player.seeking && performance.now() < end; ) await wait(20);
+    await wait(400);
+  };
+  /** The time of the frame that shows there. */
+  const frameNear = async (time: number): Promise<number> => {
+    const told = new Promise((resolve) => player.requestVideoFrameCallback(resolve));
+    player.currentTime = filmBegin(player) + time;
+    await Promise.race([told, rest()]);
+    return shownTime(player);
+  };
   const first = await frameNear(Math.max(0, Math.min(back, (duration() ?? 0) - 0.2)) + 0.001);
-  for (const rate of [60, 50, 30, 25, 24]) {
-    const next = await frameNear(first + 1 / rate + 0.002);
-    if (next - first < 0.004) continue;
-    takeRate(next - first);
-    break;
-  }
+  const next = await frameNear(first + 1 / 24 + 0.002);
+  // At 50 and more frames a second, there is one between them.
+  const between = await frameNear((first + next) / 2 + 0.002);
+  const length = between - first > 0.004 ? between - first : next - first;
+  if (player !== video) return;
+  if (length > 0.004) takeRate(length);
+  isMeasured = true;
   seek(back);
 }
 
