@@ -225,6 +225,32 @@ test('after a sign-in has expired nobody else goes on in its name', async () => 
   expect(await contents(app)).toEqual([]);
 });
 
+test('who loses the right to edit in mid-sentence finds it in a copy', async () => {
+  const id = await teamBoard();
+  const [mara, ilse] = people as [TestMember, TestMember];
+  const app = await open(1, id);
+  await writeNote(app, 'Oak');
+  await saved(app);
+  await app.page.dblclick('.reference');
+  await app.page.keyboard.press('Control+End');
+  setRole(service.service, { id, owner: mara.id } as never, ilse.id, 'viewer');
+  await app.page.keyboard.type(' or ash', { delay: 100 });
+  await expect
+    .poll(() => app.page.textContent('#toast'))
+    .toBe('This board is view only now. Your last changes are kept on this computer.');
+  await app.page.keyboard.type('?');
+  await app.page.keyboard.press('Escape');
+  await expect.poll(() => app.page.textContent('#scene-name')).toContain('View only');
+  await app.page.click('#new-board-tab');
+  await expect.poll(() => contents(app)).toEqual([]);
+  const again = () => app.page.evaluate((id) => board.openLinkedBoard(id), id);
+  expect(await again()).toMatchObject({ ok: false });
+  await app.page.click('#header-more');
+  await app.page.click('#recover-board');
+  await app.page.locator('.recoveries button').first().click();
+  await expect.poll(() => contents(app)).toEqual(['Oak or ash?']);
+});
+
 test('a board of this computer becomes a team board, with its pictures and its undo', async () => {
   const mara = await startApp({ member: people[0]! });
   apps.push(mara);

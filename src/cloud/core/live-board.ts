@@ -44,6 +44,8 @@ export type LiveBoardOptions = {
 const refreshEvery = 20_000;
 const rest = 5000;
 
+const keptHere = 'This board is view only now. Your last changes are kept on this computer.';
+
 const emptyBoard = shared({ version: 1, items: [], groups: [], annotations: [], layers: [] });
 export class LiveBoard {
   readonly #options: LiveBoardOptions;
@@ -155,8 +157,7 @@ export class LiveBoard {
     this.#nextSync ??= this.#inTurn(async () => {
       this.#nextSync = undefined;
       await this.#send();
-      if (this.#options.journal.operations.length)
-        throw new Error('This board is view only now. Your last changes are kept on this computer.');
+      if (this.#options.journal.operations.length) throw new Error(keptHere);
     });
     return this.#nextSync;
   }
@@ -310,6 +311,7 @@ export class LiveBoard {
       const answer = await ask(api, liveRoutes.change, { board: this.id, body }, this.#soon).then(
         liveAnswer,
         (error) => {
+          if (statusOf(error) === 403) throw Object.assign(new Error(keptHere, { cause: error }), { status: 403 });
           // A web server in front of the service may refuse it as well, and another day let it through.
           if (statusOf(error) !== 413 || spoken(error) !== boardIsFull) throw error;
           return undefined;

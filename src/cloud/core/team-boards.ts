@@ -112,7 +112,12 @@ export function teamBoards(options: TeamBoardsOptions) {
         save(scene).catch((cause) => {
           throw new Error('Changes are still waiting to sync. Keep the board open and retry.', { cause });
         }),
-      autosave: save,
+      autosave: (scene) =>
+        save(scene).catch((error) => {
+          // What he did before is kept. There is nothing to try again until he may edit it once more.
+          if (board.team.access !== 'viewer') throw error;
+          return { cloud: true, viewer: true } as const;
+        }),
       isKept: () => board.isKept(),
       leave() {
         board.stop();

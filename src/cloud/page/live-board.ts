@@ -13,6 +13,7 @@ import { call } from '../../page/results.ts';
 import { keep, keptFields } from '../../page/storage.ts';
 import { toast } from '../../page/toast.ts';
 import type { LiveEvent, Sent } from '../live.ts';
+import type { Access } from '../routes.ts';
 import { type InStep, keepInStep, type Way } from './in-step.ts';
 import { setPaused } from './paused.ts';
 
@@ -20,6 +21,8 @@ type Snapshot = (LiveEvent & { type: 'snapshot' })['value'];
 
 /** The current live board; none on other boards. */
 let current: { readonly id: string; readonly edits: InStep } | undefined;
+/** What the service lets the member do here. To lose a right, he first ends what he is dragging or typing. */
+let granted: Access | undefined;
 /** Why the service isn't heard at the moment. */
 let offline: string | undefined;
 /** The key of the views of team boards, by their ids. */
@@ -35,6 +38,8 @@ const way: Way = {
   joined({ isTold }) {
     if (isTold) markSaved();
     else if (!dirty) markUnsaved();
+    // What he has just ended is on its way, so that the core keeps it.
+    if (granted === 'viewer' && uploads()) setAccess(granted);
   },
 };
 
@@ -61,7 +66,7 @@ export function installLiveBoard(arrived?: LiveArrival): void {
     clearTimeout(viewTimer);
     keepView();
     current?.edits.stop();
-    current = undefined;
+    current = granted = undefined;
     setOffline();
   });
   beforeSaving.add(async () => {
@@ -98,7 +103,8 @@ async function deliver({ id, changes }: Sent): Promise<void> {
     const { message } = error as Error;
     // An hour without a network needs no toast for every stroke.
     if (!offline) toast(message, true);
-    setOffline(message);
+    // Whoever may only look now still sees what others do.
+    setOffline(granted === 'viewer' ? undefined : message);
   }
 }
 
@@ -142,8 +148,10 @@ async function askForNews({ id, edits }: NonNullable<typeof current>): Promise<v
   if (isHere()) updateMedia(media);
 }
 
-function takeAccess(access: Snapshot['access']): void {
-  if (access !== sceneAccess) setAccess(access);
+function takeAccess(access: Access): void {
+  granted = access;
+  if (access === 'viewer' && uploads()) current?.edits.join();
+  else if (access !== sceneAccess) setAccess(access);
 }
 
 function setOffline(reason?: string): void {
