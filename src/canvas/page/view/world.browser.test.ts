@@ -38,3 +38,14 @@ test('from afar, a group within another leaves the place to the name of that one
   await board.show('#out #in@out #apart@out a0,-900@in b0@apart');
   expect(await shown(0.2)).toEqual(['out', 'apart']);
 });
+
+test('from afar, the field for the name of a group has room for it', async () => {
+  await board.show('#a #b@a a0@a b300@b');
+  await board.page.evaluate(() => boardCamera.moveCamera({ x: 200, y: 200, z: 0.5 }));
+  await board.frame();
+  await board.page.click('[data-group="a"] .group-label');
+  await board.page.keyboard.type('Doors and stairs');
+  const cut = await board.page.$eval('.rename-field', (field) => field.scrollWidth - field.clientWidth);
+  expect(cut).toBe(0);
+  await board.page.keyboard.press('Escape');
+});
