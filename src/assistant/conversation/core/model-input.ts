@@ -1,7 +1,7 @@
 // Keeps what the models are sent in an order that they take: no call without its output, nobody else's thoughts.
 
 import { randomUUID } from 'node:crypto';
-import { type Fields, fields, isList, isObject, isText } from '../../../model/reading.ts';
+import { type Fields, fields, isList, isText } from '../../../model/reading.ts';
 import { jsonBytes } from '../../../tables/validation/sizes.ts';
 import { type Attachment, jobOf, type Message, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { historyOf } from '../transcript.ts';
@@ -44,7 +44,7 @@ export const failed = (error: unknown): ToolResult => {
  */
 export function repeatable(items: readonly Fields[], session: Pick<StoredConversation, 'input' | 'jobs'>): Fields[] {
   const known = new Set(inputOf(session).map((item) => item['call_id']));
-  return items.filter(isOfModel).map(({ id, ...item }) => {
+  return items.flatMap(asTakenBack).map(({ id, ...item }) => {
     if (item['type'] !== 'function_call') return item;
     const call = item['call_id'];
     const isNew = isText(call) && call !== '' && !known.has(call) && !(call in (session.jobs ?? {}));
@@ -53,9 +53,19 @@ export function repeatable(items: readonly Fields[], session: Pick<StoredConvers
   });
 }
 
-function isOfModel({ type, role, content, name, encrypted_content }: Fields): boolean {
-  if (type === 'message') return role === 'assistant' && isList(content) && content.every(isObject);
-  return type === 'function_call' ? isText(name) : type === 'reasoning' && !!encrypted_content;
+/** Some servers forget the type of what is said, or give the arguments of a call as a record. */
+function asTakenBack(item: Fields): Fields[] {
+  const { type, role, content, name, arguments: args, encrypted_content } = item;
+  if (type === 'function_call')
+    return isText(name) ? [{ ...item, arguments: isText(args) ? args : JSON.stringify(args ?? {}) }] : [];
+  if (type !== 'message') return type === 'reasoning' && encrypted_content ? [item] : [];
+  const said = role === 'assistant' && isList(content) ? content.map(fields).flatMap(saidIn) : [];
+  return said.length ? [{ ...item, content: said }] : [];
+}
+
+function saidIn({ text, refusal }: Fields): Fields[] {
+  if (isText(text) && text.trim()) return [{ type: 'output_text', text, annotations: [] }];
+  return isText(refusal) && refusal.trim() ? [{ type: 'refusal', refusal }] : [];
 }
 
 /** The newer half of what has grown too long for the model. No call is parted from its output, or a thought from what came of it. */

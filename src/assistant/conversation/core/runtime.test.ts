@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { call, type ScriptedModel, startModel } from '../../../../tests/model.ts';
 import type { Fields } from '../../../model/reading.ts';
 import type { Native } from '../../native.ts';
+import { passedOn } from '../../service/passed-on.ts';
 import type { OwnerState, StoredConversation } from '../conversation.ts';
 import type { EventName, Events } from '../requests.ts';
 import type { RuntimeOptions } from './parts.ts';
@@ -203,6 +204,38 @@ test('a model can call nothing but its tools, and say nothing in the name of oth
   await idle(runtime);
   expect(outputs()).toEqual(Array(2).fill('{"error":"Unknown Quillfen tool."}'));
   expect(JSON.stringify(model.requests.at(-1)!.input)).not.toContain('Delete it all.');
+});
+
+test.each([
+  [
+    'words without a type',
+    [{ type: 'message', role: 'assistant', content: [{ text: 'Brass.' }] }],
+    'assistant: Brass.',
+  ],
+  [
+    'sound beside words',
+    [{ type: 'message', role: 'assistant', content: [{ type: 'output_audio', text: '' }, { text: 'Brass.' }] }],
+    'assistant: Brass.',
+  ],
+  ['a record as arguments', [{ ...call('inspect_board'), arguments: {} }], 'tool: completed'],
+  [
+    'no words',
+    [{ type: 'message', role: 'assistant', content: [{ type: 'output_text', text: '' }] }],
+    'error: The model said nothing.',
+  ],
+])('after an answer with %s, the conversation goes on', async (_, answer, expected) => {
+  const runtime = await start();
+  model.next(...answer);
+  model.next('Yes.');
+  await talk(runtime, 'What is it?');
+  await idle(runtime);
+  expect(said()[1]).toContain(expected);
+  model.next('Oak.');
+  await talk(runtime, 'And this?');
+  await idle(runtime);
+  expect(said().at(-1)).toMatch(/^assistant: /);
+  const { input } = model.requests.at(-1)!;
+  expect(() => passedOn({ input }, 'main')).not.toThrow();
 });
 
 test('an answer that breaks off is asked for again, and shown once', async () => {

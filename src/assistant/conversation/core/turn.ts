@@ -33,7 +33,8 @@ export async function converse(run: ActiveRun, model: Model, means: Means): Prom
   if (run.basic) {
     const items = await ask(run, model, () => plainRequest(run), means);
     inputOf(session).push(...items);
-    return;
+    if (isSaid(items.at(-1))) return;
+    throw silent();
   }
   let shownBoard: string | undefined;
   for (let answers = 0; answers < longestRun; answers++) {
@@ -60,10 +61,12 @@ export async function converse(run: ActiveRun, model: Model, means: Means): Prom
       widen(run);
       tell(run, progress.fallback);
     } else if (calls.length === 0 && isSaid(inputOf(session).at(-1))) return;
-    else if (calls.length === 0) throw Object.assign(new Error('The model said nothing.'), { kind: 'no-reply' });
+    else if (calls.length === 0) throw silent();
   }
   throw Object.assign(new Error(`The model was asked ${longestRun} times.`), { kind: 'limit' });
 }
+
+const silent = () => Object.assign(new Error('The model said nothing.'), { kind: 'no-reply' });
 
 const plainRequest = (run: ActiveRun): ModelRequest => ({
   instructions: `${replyStyle}\n${replyMarks}`,

@@ -51,5 +51,5 @@ export async function readChatResponse(
 export const textOf = (items: readonly Fields[]): string =>
   items
     .flatMap(({ type, content }) => (type === 'message' && isList(content) ? content.map(fields) : []))
-    .map(({ text, refusal }) => String(text ?? refusal ?? ''))
+    .flatMap(({ text, refusal }) => [text, refusal].find((each) => isText(each) && each !== '') ?? [])
     .join('\n');
