@@ -94,11 +94,14 @@ export function drawRecordLine(element: HTMLElement, row: Row, rails: Rails, dra
   }
 
   const wanted = new Set(drawing.places.map(({ column }) => column.id));
-  for (const [id, { element: cell }] of line.cells)
-    if (!wanted.has(id) && !cell.matches(':focus-within, :has(.invalid)')) {
-      line.cells.delete(id);
-      cell.remove();
-    }
+  for (const [id, { element: cell }] of line.cells) {
+    if (wanted.has(id)) continue;
+    // Out of view, the keyboard may still be there. What was typed stays, whatever has become of its field.
+    const isShown = drawing.shown.columns.some((column) => column.id === id);
+    if (cell.matches(isShown ? ':focus-within, :has(.invalid)' : '.project-cell-editing, :has(.invalid)')) continue;
+    line.cells.delete(id);
+    cell.remove();
+  }
   let before: Element = element.firstElementChild!;
   for (const place of drawing.places) {
     const { column } = place;

@@ -134,14 +134,23 @@ export function moveCell({ y, x }: Place, extend = false): void {
   if (at < 0) return;
   const wanted = order[clamp(at + y, 0, order.length - 1)]!;
   const row = [wanted, order[at + 1], order[at - 1]].find((id) => id && places.has(id));
-  const field = columns.findIndex(({ id }) => id === end.column) + x;
-  const column = columns[clamp(field, 0, columns.length - 1)];
+  const field = columns.findIndex(({ id }) => id === end.column);
+  const column = columns[clamp((field < 0 ? lastField : field) + x, 0, columns.length - 1)];
   if (row && column) selectCell({ row, column: column.id }, { extend });
 }
 
-/** Whoever has changed a record so that the view doesn't show it any more goes on with the next. */
+/** Where the field of the active cell stood when that was last in the view. */
+let lastField = 0;
+
+/** Whoever has changed the table or the view so that the active cell isn't shown any more goes on with the next. */
 export function leaveHidden(): void {
-  if (range && !activePlace() && before?.active === range.end) moveCell({ y: 0, x: 0 });
+  const at = activePlace();
+  if (at) lastField = at.x;
+  if (!range || at) return;
+  const { row, column } = range.end;
+  // Nobody else hides fields here.
+  const isHidden = shown().places.has(row) && table().columns.some(({ id }) => id === column);
+  if (isHidden || before?.active === range.end) moveCell({ y: 0, x: 0 });
 }
 
 /** Row by row. */

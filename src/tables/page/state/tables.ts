@@ -430,6 +430,7 @@ async function move(direction: 'undo' | 'redo'): Promise<void> {
     if (!(await from[direction]()) || from !== workspace) return;
     const now = await from.current();
     if (from !== workspace) return;
+    tableChanges.tell();
     take(now);
     // The step may have been one of these settings.
     viewForTable(place!.key, now.tableId);
