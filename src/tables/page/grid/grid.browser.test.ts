@@ -78,6 +78,25 @@ test('a change that moves its record, or hides it, leaves the keys where they we
   ]);
 });
 
+test('a field that goes while a cell of it is active leaves the keys in the one beside it', async () => {
+  await tables.show(shots());
+  await tables.cell('r2', 'Takes').click();
+  await keys('Escape');
+  await page.evaluate(() => tableView.updateView({ hidden: ['Takes'] }));
+  await expect.poll(selected).toBe('r2 Code : r2 Code');
+  await page.evaluate(async () => {
+    await tableState.mutate((copy) => void copy.columns.push({ id: 'Last', name: 'Last', type: 'text' }));
+    tableSelection.selectCell({ row: 'r2', column: 'Last' });
+  });
+  await expect.poll(() => tables.cell('r2', 'Last').getAttribute('class')).toContain('active');
+  await keys('Control+z');
+  await expect.poll(selected).toBe('r2 Code : r2 Code');
+  await expect.poll(() => tables.cell('r2', 'Last').count()).toBe(0);
+  await keys('ArrowLeft', '!', 'Enter');
+  await tables.saved();
+  expect(await column('Note')).toEqual(['ab', 'cd!', '']);
+});
+
 test('values that are picked one right after the other are all kept', async () => {
   const tags = { type: 'multi', options: ['Red', 'Blue', 'Green'] } as const;
   await tables.show(tableOf('Shots', { Name: 'text', Tags: tags }, ['Stair', ['Green']]));
@@ -189,6 +208,12 @@ test('a range is filled, emptied, copied and pasted, calculated cells left alone
     { Name: 'Arch', Note: 'two\nlines', Takes: 5 },
     { Note: 'new', Takes: 6 },
   ]);
+  await tables.cell('r1', 'Note').click();
+  await keys('Escape', 'Shift+ArrowDown', 'Shift+ArrowRight');
+  await paste('12\r\n');
+  await tables.saved();
+  expect(await column('Note')).toEqual(['12', '12', 'two\nlines', 'new']);
+  expect(await column('Takes')).toEqual([12, 12, 5, 6]);
 });
 
 test('copied cells keep more than their texts: links, instants and linked records', async () => {
