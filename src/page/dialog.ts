@@ -96,10 +96,11 @@ export function button(
   return made;
 }
 
-/** Enter in this field presses the button. */
+/** Enter presses the button: in this field or, if it is a part of the dialog, in each of its fields with one line. */
 export function confirmByEnter(field: HTMLElement, submit: HTMLButtonElement): void {
   field.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.isComposing) return;
+    if (event.target !== field && !(event.target as Element).matches('input:not([type="search"])')) return;
     event.preventDefault();
     submit.click();
   });

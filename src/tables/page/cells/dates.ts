@@ -2,7 +2,7 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { dateField } from '../../../page/date-field.ts';
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Range, stored } from '../../table.ts';
 import { labelled } from '../chrome/inputs.ts';
@@ -49,11 +49,9 @@ export const daterange: CellKind = {
       },
       { className: 'primary' },
     );
-    const dialog = openDialog(
-      column.name,
-      make('div', { className: 'field-row' }, labelled('Start', start.element), labelled('End', end.element)),
-      error,
-      make('footer', {}, cancelButton(), apply),
-    );
+    const ends = [labelled('Start', start.element), labelled('End', end.element)];
+    const fields = make('div', { className: 'field-row' }, ...ends);
+    confirmByEnter(fields, apply);
+    const dialog = openDialog(column.name, fields, error, make('footer', {}, cancelButton(), apply));
   },
 };

@@ -1,7 +1,7 @@
 // Cells that are about media, links and other records: what they show, and the dialogs and menus behind them.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { Beside } from '../../../page/floating.ts';
 import { type IconName, icon, iconButton } from '../../../page/icons.ts';
@@ -92,11 +92,7 @@ function editLink(row: Row, column: Column): void {
     ...[labelled('URL', url), labelled('Display text', label)],
     make('footer', {}, cancelButton(), submit),
   );
-  dialog.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing || !(event.target instanceof HTMLInputElement)) return;
-    event.preventDefault();
-    submit.click();
-  });
+  confirmByEnter(dialog, submit);
 }
 
 export const asset: CellKind = {

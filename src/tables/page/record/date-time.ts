@@ -3,7 +3,7 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import { dateField } from '../../../page/date-field.ts';
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { holds } from '../../field-types.ts';
 import { type Column, type Range, stored, type Value } from '../../table.ts';
@@ -100,11 +100,8 @@ export const dateTime: CellKind = {
       dialog.close();
       await storing;
     };
-    const dialog = openDialog(
-      column.name,
-      fields.element,
-      error,
-      make('footer', {}, cancelButton(), button('Apply', apply, { className: 'primary' })),
-    );
+    const submit = button('Apply', apply, { className: 'primary' });
+    confirmByEnter(fields.element, submit);
+    const dialog = openDialog(column.name, fields.element, error, make('footer', {}, cancelButton(), submit));
   },
 };

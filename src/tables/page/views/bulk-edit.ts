@@ -1,6 +1,6 @@
 // One value for a field of many records.
 
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { counted } from '../../../text/counted.ts';
 import { holds, ownTypes, readonlyTypes } from '../../field-types.ts';
@@ -49,6 +49,7 @@ export function editSelectedRecords(selected: readonly Row[]): void {
     },
     { className: 'primary', disabled: !columns.length },
   );
+  confirmByEnter(place, apply);
   const note = `${ids.size} selected records will be updated. Other fields stay unchanged.`;
   const dialog = openDialog(
     'Edit selected records',

@@ -2,7 +2,7 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import { dateField } from '../../../page/date-field.ts';
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
@@ -248,6 +248,7 @@ function askWhen(row: Row): void {
     { className: 'primary', disabled: isLocked() },
   );
   const fields = make('div', { className: 'field-row' }, labelled('Start', start.element), until);
+  confirmByEnter(fields, submit);
   const dialog = openDialog('Schedule record', fields, error, make('footer', {}, cancelButton(), submit));
 }
 

@@ -3,7 +3,7 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { calendarFor } from '../../../page/date-field.ts';
-import { button } from '../../../page/dialog.ts';
+import { button, confirmByEnter } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { typedDate, typedNumber, writtenDate, writtenNumber } from '../../../page/typed.ts';
@@ -95,6 +95,7 @@ function openFilterEditor(beside: HTMLElement): void {
     },
     { className: 'primary' },
   );
+  confirmByEnter(lines, apply);
   const close = openPopover(
     'Filter rows',
     beside,

@@ -61,6 +61,17 @@ test('a record without dates is put on a day, and one with dates keeps its lengt
   ]);
 });
 
+test('a range of days is written without the pointer', async () => {
+  await tables.show(plan());
+  await tables.cell('r2', 'Name').click();
+  for (const key of ['Escape', 'End', '9/1/2026', 'Tab', '9/3/2026', 'Enter']) {
+    if (key.includes('/')) await page.keyboard.type(key);
+    else await page.keyboard.press(key);
+  }
+  await tables.saved();
+  expect((await tables.rows())[1]).toMatchObject({ When: { start: '2026-09-01', end: '2026-09-03' } });
+});
+
 test('the timeline leads to records of other weeks, and begins today again without a date', async () => {
   await tables.show(plan());
   await layout('Timeline');
@@ -119,8 +130,10 @@ test('conditions on ticks and dates read as their cells do', async () => {
     await page.getByRole('button', { name: 'Filter' }).click();
     await page.getByText('Add condition').click();
     await page.getByLabel('Field', { exact: true }).last().selectOption({ label: field });
-    if (value) await page.getByRole('textbox', { name: 'Value' }).fill(value);
-    await page.getByRole('button', { name: 'Apply' }).click();
+    if (value) {
+      await page.getByRole('textbox', { name: 'Value' }).fill(value);
+      await page.keyboard.press('Enter');
+    } else await page.getByRole('button', { name: 'Apply' }).click();
   }
   await expect.poll(() => page.locator('.project-table-footer').textContent()).toBe('1 of 3 records');
   expect(await page.locator('.project-filter-chips > button').allTextContents()).toEqual([
