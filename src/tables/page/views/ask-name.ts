@@ -24,9 +24,7 @@ export function askName({ title, confirm, value = '', limit = 80, save }: Questi
       const typed = name.value.trim();
       if (!typed) return name.focus();
       submit.disabled = true;
-      // What can't be changed fails at once. The change is seen before it is stored, so nobody has to wait for that.
-      const shown = new Promise<string>((resolve) => setTimeout(resolve, 0, ''));
-      error.textContent = await Promise.race([refusalOf(() => save(typed)), shown]);
+      error.textContent = await refusalAtOnce(() => save(typed));
       submit.disabled = false;
       if (!error.textContent) dialog.close();
     },
@@ -36,6 +34,13 @@ export function askName({ title, confirm, value = '', limit = 80, save }: Questi
   const dialog = openDialog(title, labelled('Name', name), error, make('footer', {}, cancelButton(), submit));
   name.select();
 }
+
+/**
+ * Why something can't be changed, which shows at once. The change is seen before it is stored, so nobody has to wait for
+ * that.
+ */
+export const refusalAtOnce = (save: () => Promise<boolean>): Promise<string> =>
+  Promise.race([refusalOf(save), new Promise<string>((resolve) => setTimeout(resolve, 0, ''))]);
 
 /** Why a change was not stored; '' if it was. For dialogs, which stay open then. */
 export async function refusalOf(save: () => Promise<boolean>): Promise<string> {

@@ -12,7 +12,7 @@ import { labelled, selectOf, ticked } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';
 import { activeViewId, applyView, captureView, showAllRecords, view } from '../state/view.ts';
-import { refusalOf } from './ask-name.ts';
+import { refusalAtOnce } from './ask-name.ts';
 
 const seenViews = (): SavedView[] => visibleViews(table().savedViews, state!.me);
 const activeView = (): SavedView | undefined => seenViews().find(({ id }) => id === activeViewId);
@@ -139,7 +139,7 @@ function showOptions(saved: SavedView): void {
     button(
       label,
       async () => {
-        error.textContent = await refusalOf(work);
+        error.textContent = await refusalAtOnce(work);
         if (!error.textContent) dialog.close();
       },
       { disabled: isStill, className },
@@ -204,7 +204,7 @@ function askSettings(saved?: SavedView, isCopy = false): void {
         ownerId: old?.ownerId ?? state!.me,
         config: old?.config ?? structuredClone(captureView()),
       };
-      error.textContent = await refusalOf(() => store(next));
+      error.textContent = await refusalAtOnce(() => store(next));
       if (error.textContent) return;
       dialog.close();
       applyView(next.config, next.id);
