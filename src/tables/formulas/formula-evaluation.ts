@@ -143,7 +143,8 @@ const functions: Record<string, (...args: Value[]) => Value> = {
     const scale = 10 ** Math.abs(places as number);
     // Powers below 1 aren't exact: 16,774,321 to ten thousands would end in a fraction.
     if ((places as number) < 0) return Math.round(toNumber(value) / scale) * scale;
-    return Math.round(toNumber(value) * scale) / scale;
+    // Nor are fractions: 1.005 * 100 comes to a little less than 100.5.
+    return Math.round(withoutNoise(toNumber(value) * scale)) / scale;
   },
   AND: (...args) => args.every(Boolean),
   OR: (...args) => args.some(Boolean),

@@ -56,6 +56,7 @@ test('formulas work out as they read', () => {
     ['MIN({Tags})', ''],
     ['ROUND(2.5) & ROUND(-2.5) & ROUND(1234, -2) & ROUND(2.345, 1)', '3-212002.3'],
     ['ROUND(16774321, -4)', 16_770_000],
+    ['ROUND(1.005, 2)', 1.01],
     ['AND(1, {Qty}) & OR(0, {Empty}) & NOT({Done})', 'truefalsetrue'],
     ["DATE('2024-03-10T23:30-05:00')", '2024-03-11'],
     ["DATEADD('2024-01-31', 1)", '2024-02-01'],
