@@ -14,9 +14,9 @@ export function openTypeList<Id>(
   const rows = make('div', { className: 'field-types' });
   const draw = (): void => {
     const wanted = search.value.toLocaleLowerCase();
-    const found = entries.filter(({ label, description = '' }) =>
-      `${label} ${description}`.toLocaleLowerCase().includes(wanted),
-    );
+    const isIn = (text = ''): boolean => text.toLocaleLowerCase().includes(wanted);
+    const named = entries.filter(({ label }) => isIn(label));
+    const found = [...named, ...entries.filter((entry) => !named.includes(entry) && isIn(entry.description))];
     rows.replaceChildren(...found.map(rowOf));
     if (!found.length) rows.append(make('p', {}, 'No matching field types'));
   };
