@@ -25,7 +25,12 @@ export async function addLocalBoards(localBoards: LocalBoards, place: (section: 
 
 function card(localBoards: LocalBoards, { id, name, updatedAt }: LocalBoard, hint: HTMLElement): HTMLButtonElement {
   const saved = `Local · ${isolated(new Date(updatedAt).toLocaleDateString())}`;
-  const button = make('button', { type: 'button' }, make('strong', { title: name }, name), make('small', {}, saved));
+  const button = make(
+    'button',
+    { type: 'button' },
+    make('strong', { title: name, dir: 'auto' }, name),
+    make('small', {}, saved),
+  );
   button.onclick = async () => {
     button.disabled = true;
     try {
