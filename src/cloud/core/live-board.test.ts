@@ -89,6 +89,19 @@ test('whoever loses the right to edit in the middle of it keeps a copy, and look
   await service.stop();
 });
 
+test('what somebody did before he might only look arrives as soon as he may edit again', async () => {
+  const { service, mara, ilse, role, open } = await start('role-again');
+  const [owner, member] = [await open(mara), await open(ilse)];
+  role('viewer');
+  add(member, 'ash');
+  await expect.poll(() => member.access).toBe('viewer');
+  role('editor');
+  // Before he asks by himself, every twenty seconds.
+  await expect.poll(() => ids(owner.now), { timeout: 15_000 }).toEqual(['ash']);
+  for (const each of [owner, member]) each.stop();
+  await service.stop();
+});
+
 test('two who write in one note lose no word, also when answers are late', async () => {
   const { service, mara, ilse, open } = await start('note');
   const first = await open(mara);

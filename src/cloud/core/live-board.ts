@@ -177,7 +177,11 @@ export class LiveBoard {
         this.#fail(error);
         return false;
       });
-      if (!hasSent) await this.#ask();
+      if (!hasSent) {
+        await this.#ask();
+        // What was kept while the member could only look, if he may edit again.
+        await this.#send();
+      }
       this.#tellStatus();
       void this.#uploads.send();
     });
