@@ -44,6 +44,7 @@ type View = {
   readonly tiles: HTMLElement;
   box?: Readonly<Rect>;
   place?: string;
+  countRoom?: string;
   look?: string;
 };
 
@@ -169,6 +170,10 @@ function draw(group: Group): void {
     for (const inner of children(scene, id)) measureNameRoom(inner);
   }
 
+  const countRoom = collapsed ? '' : roomForCount(group, box);
+  if (countRoom !== view.countRoom) element.style.setProperty('--count-room', countRoom);
+  view.countRoom = countRoom;
+
   const depth = ancestors(scene, group.parentId).length;
   const groups = children(scene, id).length;
   const shared = [...sharedGroups].some((isShared) => isShared(id));
@@ -201,6 +206,15 @@ function measureNameRoom({ id, parentId }: Group): void {
   const [inner, outer] = [views.get(id), views.get(parentId ?? '')];
   const room = inner?.box && outer?.box && Math.max(inner.box.y - outer.box.y, (inner.box.x - outer.box.x) / 8);
   inner?.element.style.setProperty('--name-room', room === undefined ? '' : String(Math.round(room)));
+}
+
+/** What stands beside the name, from afar, gives way to the names of groups in it that lie there and show. */
+function roomForCount({ id }: Group, { x, y }: Readonly<Rect>): string {
+  const beside = children(scene, id)
+    .filter((inner) => !isFolded(scene, inner) && !isGroupHidden(inner))
+    .map((inner) => groupBounds(scene, inner))
+    .filter((inner) => (inner.x - x) / 8 > inner.y - y);
+  return beside.length ? String(Math.round(Math.min(...beside.map((inner) => inner.y - y)))) : '';
 }
 
 function begin(group: Group): View {

@@ -39,6 +39,20 @@ test('from afar, a group within another leaves the place to the name of that one
   expect(await shown(0.2)).toEqual(['out', 'apart']);
 });
 
+test('from afar, the count beside the name of a group leaves the place to the names of groups within', async () => {
+  await board.show('#out #in@out #beside@out a0@in b1200@beside');
+  const width = async (z: number) => {
+    await board.page.evaluate((z) => boardCamera.moveCamera({ x: 100, y: 100, z }), z);
+    await board.frame();
+    return board.page.$eval('[data-group="out"] .group-count', (count) => count.getBoundingClientRect().width);
+  };
+  expect(await width(1)).toBeGreaterThan(50);
+  expect(await width(0.2)).toBe(0);
+  // The groups lie one below the other now.
+  await board.show('#out #in@out #beside@out a0@in b0,600@beside c1200,600@out');
+  expect(await width(0.2)).toBeGreaterThan(50);
+});
+
 test('from afar, the field for the name of a group has room for it', async () => {
   await board.show('#a #b@a a0@a b300@b');
   await board.page.evaluate(() => boardCamera.moveCamera({ x: 200, y: 200, z: 0.5 }));
