@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import fc from 'fast-check';
 import { afterAll, expect, test } from 'vitest';
 import { board, drawing, item } from '../../../tests/small-scene.ts';
-import type { Item, ReviewComment, Scene } from '../../model/scene.ts';
+import type { Item, ReviewComment, ReviewReply, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { Store } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
@@ -36,6 +36,8 @@ class Both {
   ids = 0;
   /** Comments that were deleted here, as an undo would bring them back. */
   readonly deleted: { on: string; comment: ReviewComment }[] = [];
+  /** Replies that were taken back here. */
+  readonly undone = new Map<string, { on: string; comment: string; reply: ReviewReply }>();
   /** What guests have said, by its text, and what was deleted with it. */
   readonly said = new Set<string>();
 
@@ -115,7 +117,19 @@ class Both {
     } else if (!comment) return;
     else if (kind === 'reply')
       changeComment(video, comment.id, { replies: [...comment.replies!, newReply('Mara', words, id, this.ids)] });
-    else if (kind === 'resolve') changeComment(video, comment.id, { resolved: !comment.resolved });
+    else if (kind === 'undo reply') {
+      const own = comment.replies!.findLast(({ author }) => author === 'Mara');
+      changeComment(video, comment.id, { replies: comment.replies!.filter((reply) => reply !== own) });
+      if (own) this.undone.set(own.id, { on: video.id, comment: comment.id, reply: own });
+    } else if (kind === 'redo reply') {
+      const [{ on, comment: id, reply } = { on: '', comment: '', reply: undefined }] = this.undone.values();
+      const where = scene.items.find((each) => each.id === on);
+      const again = where && commentsOf(where).find((each) => each.id === id);
+      if (!again || !reply) return;
+      this.undone.delete(reply.id);
+      if (!again.replies!.some((each) => each.id === reply.id))
+        changeComment(where, id, { replies: [...again.replies!, reply] });
+    } else if (kind === 'resolve') changeComment(video, comment.id, { resolved: !comment.resolved });
     else if (kind === 'hide') changeComment(video, comment.id, { shared: comment.shared === false });
     else if (kind === 'delete') {
       this.deleted.push({ on: video.id, comment });
@@ -135,6 +149,8 @@ const kinds = [
   'guest reply',
   'undo',
   'reply',
+  'undo reply',
+  'redo reply',
   'resolve',
   'hide',
   'delete',
@@ -210,6 +226,22 @@ test('board and link agree after any order of events, with lost answers and afte
     }),
     { numRuns: 400, examples },
   );
+});
+
+test('a reply that is undone goes from the link as well, and comes back with a redo', () => {
+  const both = new Both();
+  const texts = () => both.remote.flatMap(({ replies }) => replies.map(({ author }) => author));
+  const act = (kind: string): void => {
+    both.act(kind, 0, 0);
+    while (both.sync());
+  };
+  for (const kind of ['comment', 'reply', 'guest reply']) act(kind);
+  expect(texts()).toEqual(['Mara', 'Odile']);
+  act('undo reply');
+  expect(texts()).toEqual(['Odile']);
+  expect(commentsOf(both.on(0))[0]!.replies!.map(({ author }) => author)).toEqual(['Odile']);
+  act('redo reply');
+  expect(texts()).toEqual(['Odile', 'Mara']);
 });
 
 /** Of comments that were made internal: guests don't see them any more, the board does. */

@@ -126,7 +126,10 @@ function changed(bindings: Bindings, thread: Thread): ThreadOperation[] {
   const comment = 'comment' in local ? local.comment : undefined;
   const drawn = !comment || isShared(comment) ? redrawn(bindings, binding, thread, item) : {};
   return comment
-    ? [...replies(binding, thread, comment), ...update({ ...settled(binding, thread, comment), ...drawn })]
+    ? [
+        ...replies(binding, thread, comment),
+        ...update({ ...settled(binding, thread, comment), ...drawn, ...withdrawn(binding, thread, comment) }),
+      ]
     : update(drawn);
 }
 
@@ -149,6 +152,16 @@ function replies(binding: Binding, thread: Thread, comment: ReviewComment): Thre
   return (comment.replies ?? [])
     .filter((reply) => !known.has(reply.id))
     .map(({ id: clientId, author, text }) => ({ kind: 'reply', id: thread.id, clientId, author, text }));
+}
+
+/** Replies that were sent, and then undone. What the board has yet to take in is missing here for another reason. */
+function withdrawn({ version, replies = [] }: Binding, thread: Thread, comment: ReviewComment): ThreadFields {
+  if (!version || !isShared(comment)) return {};
+  const here = new Set(comment.replies?.map(({ id }) => id));
+  const gone = repliesIn(thread).flatMap(({ client_id: id }) =>
+    id && replies.includes(id) && !here.has(id) ? id : [],
+  );
+  return gone.length ? { withdrawn: gone } : {};
 }
 
 /** The drawings of a thread, if the board shows them otherwise now. */

@@ -55,6 +55,8 @@ export type ThreadFields = {
   readonly resolved?: boolean;
   readonly strokes?: readonly Stroke[];
   readonly styles?: readonly StrokeStyle[];
+  /** Replies of the board's that were taken back, by their ids there. */
+  readonly withdrawn?: readonly string[];
 };
 
 /** What a board tells the service. It counts once by its `clientId`, however often it comes. */

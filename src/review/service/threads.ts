@@ -243,8 +243,9 @@ function change(service: Service, review: string, sources: readonly string[], op
 
 function update(service: Service, review: string, thread: Row, operation: Operation): void {
   const { store } = service;
-  const { deleted, shared, resolved, strokes, styles } = fields(operation.fields);
-  const key = hash(JSON.stringify([operation.clientId, deleted, shared, resolved, strokes, styles]));
+  const { deleted, shared, resolved, strokes, styles, withdrawn } = fields(operation.fields);
+  const gone = isList(withdrawn) ? withdrawn.filter((reply) => isText(reply)) : [];
+  const key = hash(JSON.stringify([operation.clientId, deleted, shared, resolved, strokes, styles, ...gone]));
   if (!store.run('INSERT OR IGNORE INTO review_updates VALUES (?, ?)', review, key).changes) return;
   const flag = (value: unknown, was: number): number => (isFlag(value) ? Number(value) : was);
   const list = (value: unknown, was: string): string => (isList(value) ? JSON.stringify(value) : was);
@@ -253,6 +254,8 @@ function update(service: Service, review: string, thread: Row, operation: Operat
     ...[flag(deleted, thread.deleted), flag(shared, thread.shared), flag(resolved, thread.resolved)],
     ...[list(strokes, thread.strokes), list(styles, thread.styles), thread.id],
   );
+  for (const reply of gone)
+    store.run('DELETE FROM review_replies WHERE thread = ? AND client_id = ?', thread.id, reply);
   note(service, review, thread.id);
 }
 
