@@ -240,8 +240,10 @@ export function boardOpener(options: OpeningOptions) {
     return replaceBoard(async () => {
       const path = await recoveryPath(profile, id);
       const name = nameOfCopy(path);
-      if (!name) return openCopy(path, 'Recovered board', true);
-      const board = await openCopy(path, `${name} (recovered)`, true);
+      const board = await openCopy(path, name ? `${name} (recovered)` : 'Recovered board', true);
+      // Nobody looks for what is open.
+      if (path === lastKept) kept = undefined;
+      if (!name) return board;
       openBoard().copyOf = name;
       return { ...board, recovery: 'local' };
     });

@@ -340,6 +340,19 @@ test('a copy that was edited is kept under the name of its board, and the user h
   assert.deepEqual(commands, [{ type: 'board-opening' }]);
 });
 
+test('who opens the copy of the last board is not told where that is', async () => {
+  heardDirty(true);
+  await saver.autosave(board('yesterday'));
+  await keepAutosave(profile);
+  // As after a start.
+  switchBoard(null);
+  heardDirty(false);
+  commands.length = 0;
+  const [copy] = await listRecoveries(profile);
+  await opener.openRecovery(copy?.id);
+  assert.deepEqual(commands, [{ type: 'board-opening' }]);
+});
+
 test('an autosave that could not be kept at the start is not replaced before it is', async () => {
   await saver.autosave(board('yesterday'));
   const recoveries = join(profile, 'local-recoveries');
