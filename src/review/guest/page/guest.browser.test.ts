@@ -8,6 +8,7 @@ import { publishReview } from '../../../../tests/published-review.ts';
 import { startTestService, type TestMember, type TestService } from '../../../../tests/service.ts';
 import { ask } from '../../../cloud/core/ask.ts';
 import { findBrowser } from '../../../platform/find-browser.ts';
+import type { Thread } from '../../links/threads.ts';
 import { reviewRoutes } from '../../routes.ts';
 
 let service: TestService;
@@ -194,6 +195,26 @@ test('a reply that was begun is there after a reload, and takes the focus from n
   await devtools.send('Input.insertText', { text: '日本' });
   await page.locator('.reply', { hasText: 'So do I.' }).waitFor();
   expect(await reply.inputValue()).toBe('On which日本');
+});
+
+test('a comment that is deleted while he answers it takes none of his words along', async () => {
+  const page = await open();
+  await post(page, 'Softer');
+  await page.locator('.comment').getByRole('button', { name: 'Reply' }).click();
+  await page.locator('.answer textarea').fill('On which');
+  const [{ id, version }] = (await threads()) as [Thread];
+  const operation = { kind: 'update', id, version, clientId: 'gone', fields: { deleted: true } } as const;
+  await ask(mara, reviewRoutes.changeThreads, { review: link.id, body: { operations: [operation] } });
+  const look = () => page.evaluate(() => void document.dispatchEvent(new Event('visibilitychange')));
+  const heard = page.waitForResponse((response) => response.request().method() === 'GET');
+  await look();
+  await (await heard).finished();
+  await page.locator('.answer').getByRole('button', { name: 'Reply' }).click();
+  await page.getByText('This comment is not there any more.').waitFor();
+  expect(await page.inputValue('.answer textarea')).toBe('On which');
+  await page.fill('.answer textarea', '');
+  await look();
+  await expect.poll(() => page.locator('.comment').count()).toBe(0);
 });
 
 test('on a phone, the files, one file and writing are views of their own', async () => {

@@ -39,12 +39,25 @@ export function choose(id: string | undefined): void {
 
 let { version } = review;
 
+/** Comments that the link has no more. One that is being answered stays until then: the words would go with it. */
+const leaving = new Set<string>();
+
+const isAnswered = (id: string): boolean =>
+  [...document.querySelectorAll('textarea')].some(({ dataset, value }) => dataset['thread'] === id && value.trim());
+
 function hear({ version: newest, threads: news, gone }: GuestNews): void {
   version = newest;
-  if (!news.length && !gone.length) return;
-  for (const thread of news) threads.set(thread.id, thread);
-  for (const id of gone) threads.delete(id);
-  threadsChanged.tell();
+  for (const id of gone) leaving.add(id);
+  for (const thread of news) {
+    threads.set(thread.id, thread);
+    leaving.delete(thread.id);
+  }
+  const left = [...leaving].filter((id) => !isAnswered(id));
+  for (const id of left) {
+    threads.delete(id);
+    leaving.delete(id);
+  }
+  if (news.length || left.length) threadsChanged.tell();
 }
 
 const isWriting = (): boolean => [...document.querySelectorAll('textarea')].some(({ value }) => value.trim());
