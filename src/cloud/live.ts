@@ -2,7 +2,7 @@
 // how much of the page's own board they tell. Any number of people edit at once, each as if alone; whatever arrives late,
 // twice or never, all come to the same board in the end. Nothing here waits or sends: each function answers what is next.
 
-import { accepted, acceptedAgain } from '../model/accepted.ts';
+import { accepted, acceptedAgain, inLayers } from '../model/accepted.ts';
 import { apply, type Change, compare, forOthers, type Shared, shared } from '../model/changes.ts';
 import { fields, isText } from '../model/reading.ts';
 import type { Asset, Item, Scene } from '../model/scene.ts';
@@ -79,7 +79,8 @@ export function withMedia(told: Shared, now: Shared, has: (assetId: string) => b
   const [before, after] = [filled(now, now), filled(now, { items, annotations })];
   const known = new Set(told.groups.map(({ id }) => id));
   const groups = now.groups.filter(({ id }) => known.has(id) || after.has(id) || !before.has(id));
-  return sharedAfter({ ...now, items, annotations, layers, groups });
+  // The others put the layers right that miss something, and get them as they are here once that follows.
+  return inLayers(sharedAfter({ ...now, items, annotations, layers, groups }));
 }
 
 /** The groups in which something lies, at whatever depth. */

@@ -167,7 +167,8 @@ const idSet = (records: readonly Identified[]): (() => ReadonlySet<unknown>) => 
   return () => (ids ??= new Set(idsOf(records)));
 };
 
-function inLayers(board: Shared): Shared {
+/** In the order of its layers, as every board is kept. */
+export function inLayers(board: Shared): Shared {
   if (isInOrder(board)) return board;
   const copies = <R extends object>(records: readonly R[]): R[] => records.map((record) => ({ ...record }));
   const copy = { ...board, items: copies(board.items), layers: copies(board.layers) };
