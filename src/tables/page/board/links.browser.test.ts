@@ -48,6 +48,12 @@ test('a linked object is deleted only when the user agrees, and its links go wit
   }
   await expect.poll(() => board.text()).toBe('b600,300');
   expect(await links()).toEqual([[], []]);
+  // As long as it is gone.
+  await page.keyboard.press('Control+z');
+  await expect.poll(links).toEqual([['a'], []]);
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(links).toEqual([[], []]);
+  await expect.poll(() => board.text()).toBe('b600,300');
   // Nobody is asked about anything else.
   await board.click('b');
   await page.keyboard.press('Delete');

@@ -2,6 +2,7 @@
 // one gets linked from the board.
 
 import type { Copied } from '../../../canvas/copying.ts';
+import { type BoardChange, boardChanged } from '../../../canvas/page/board/edits.ts';
 import { boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
 import { selectedItems, selectionGroups } from '../../../canvas/page/board/selection.ts';
 import { isPaused, resumed } from '../../../cloud/page/paused.ts';
@@ -10,8 +11,11 @@ import { lanesOf } from '../../../media/lanes.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { run } from '../../../page/results.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { folded } from '../../../text/folded.ts';
+import type { StoredTable } from '../../changes/requests.ts';
+import { mergeTableDraft } from '../../changes/table-merge.ts';
 import { holds } from '../../field-types.ts';
 import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
 import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
@@ -43,16 +47,54 @@ export async function unlink(items: ReadonlySet<string>, groups: ReadonlySet<str
   return true;
 }
 
+/** Objects that were deleted together, and the tables before and after they lost their links to these. */
+type Cleared = { readonly ids: ReadonlySet<string>; readonly tables: (readonly [StoredTable, StoredTable])[] };
+
+let cleared: readonly Cleared[] = [];
+/** Those that an undo has brought back. */
+let restored: readonly Cleared[] = [];
+const mostCleared = 30;
+
 async function clearLinks(items: ReadonlySet<string>, groups: ReadonlySet<string>): Promise<void> {
+  const tables: Cleared['tables'] = [];
   try {
-    await collectionChange((copy) => removeAssetReferences(copy, items, groups));
+    await collectionChange((copy) => {
+      const without = removeAssetReferences(copy, items, groups) as StoredTable;
+      if (without !== copy) tables.push([copy, without]);
+      return without;
+    });
   } catch (cause) {
     throw new Error(`Could not clear table links: ${(cause as Error).message}`, { cause });
   }
+  if (tables.length) cleared = [...cleared, { ids: new Set([...items, ...groups]), tables }].slice(-mostCleared);
+}
+
+/** An undo brings deleted objects back with their links, and a redo takes both away. */
+async function followDeletions({ items, groups }: BoardChange): Promise<void> {
+  if (isOutOfReach()) return;
+  const [back, gone] = (['added', 'removed'] as const).map(
+    (which) => new Set([...items[which], ...groups[which]].map(({ id }) => id)),
+  ) as [Set<string>, Set<string>];
+  const among = (all: readonly Cleared[], changed: ReadonlySet<string>): Cleared[] =>
+    all.filter(({ ids }) => [...ids].some((id) => changed.has(id)));
+  const [again, linked] = [among(restored, gone), among(cleared, back)];
+  restored = [...restored.filter((each) => !again.includes(each)), ...linked];
+  cleared = cleared.filter((each) => !linked.includes(each));
+  for (const { ids } of again) await clearLinks(ids, ids);
+  for (const { tables } of linked)
+    await collectionChange((copy) => {
+      const [before, after] = tables.find(([{ id }]) => id === copy.id) ?? [];
+      const merged = before && after && mergeTableDraft(after, before, copy).table;
+      return merged ? { ...copy, rows: merged.rows } : copy;
+    });
 }
 
 export function installLateUnlinking(): void {
-  boardLeaves.hear(() => left.clear());
+  boardLeaves.hear(() => {
+    left.clear();
+    cleared = restored = [];
+  });
+  boardChanged.hear(run(async (change) => change.by === 'undo' && inTurn(() => followDeletions(change))));
   resumed.hear(async () => {
     // An undo may have brought some of them back.
     for (const { id } of [...scene.items, ...scene.groups]) left.delete(id);
