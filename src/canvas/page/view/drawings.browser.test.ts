@@ -19,6 +19,16 @@ const shown = async (): Promise<string> => {
     .evaluateAll((all) => all.map((each) => (each as SVGElement).dataset['annotation']).join(' '));
 };
 
+// The first test: nothing has been opened yet, and nothing has moved.
+test('a text that is the first thing on a new board shows', async () => {
+  await board.page.keyboard.press('t');
+  await board.page.mouse.click(500, 400);
+  await board.page.keyboard.type('Lamps');
+  await board.page.keyboard.press('Control+Enter');
+  await board.frame();
+  expect(await board.page.locator('.canvas-text-display').allTextContents()).toEqual(['Lamps']);
+});
+
 test('each type has its own shape and strength', async () => {
   const filled = { type: 'box', fill: '#ffcc00', opacity: 0.5 } as const;
   const cases: [drawing: Partial<Annotation>, element: string, attributes: Record<string, string | null>][] = [

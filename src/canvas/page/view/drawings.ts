@@ -166,6 +166,12 @@ function renderAnnotationsIndexed(moving = isFilling): void {
 
 /** The same for a few drawings that have changed: all others are as they were. */
 function renderChanged(drawings: Set<Annotation>): void {
+  // Nobody has looked around on a new board before something is written on it.
+  if (!covers(covered)) {
+    drawings.clear();
+    renderAnnotationsIndexed();
+    return;
+  }
   const look = lookAround(covered, false);
   withSceneIndex(scene, () => {
     for (const drawing of drawings) {
