@@ -9,6 +9,7 @@ import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { styleText } from '../../../text/page/paint.ts';
 import { placeCaret, showCaret } from '../../../text/page/selection.ts';
+import { leastText } from '../../placing.ts';
 import { isOnText } from '../../strokes.ts';
 import { textColor } from '../../text-style.ts';
 import { canEdit } from '../board/access.ts';
@@ -43,11 +44,12 @@ export function editCanvasText(record: Annotation, isNew = false, pointer?: Poin
   const textBefore = record.text;
   const frame = make('div', { className: 'text-frame' }, element, ...corners.map((corner) => handle(corner, record)));
   startTyping(element, record, ended, { isNew, restyle });
-  if (isNew && !record.textWidth) Object.assign(record, { textWidth: 280, textHeight: 100 });
+  if (isNew && !record.textWidth) Object.assign(record, { textWidth: usualWidth, textHeight: 100 });
   restyle();
   document.getElementById('world')!.append(frame);
   const showDrawing = hideDrawing(record);
-  const stopSizing = keepSize(element, record, () => place(frame, record));
+  const isClicked = isNew && record.textWidth === leastText.w;
+  const stopSizing = keepSize(element, record, () => place(frame, record), isClicked);
   const drawHandles = (): void => frame.style.setProperty('--pixel', `${1 / camera().z}px`);
   const stopZooming = cameraMoved.hear(drawHandles);
   drawHandles();
@@ -116,11 +118,17 @@ function place(frame: HTMLElement, record: Annotation): void {
   frame.style.rotate = `${rotation}deg`;
 }
 
-/** The editor grows with what is written, and the text's box with the editor. Answers the way to stop. */
-function keepSize(editor: HTMLElement, record: Annotation, resized: () => void): () => void {
+const usualWidth = 280;
+
+/**
+ * The editor grows with what is written, and the text's box with the editor. Where a click has put a text, nobody has drawn
+ * how wide it is: up to the usual width it grows sideways, or words would be broken. Answers the way to stop.
+ */
+function keepSize(editor: HTMLElement, record: Annotation, resized: () => void, isClicked: boolean): () => void {
   const scale = drawnScale(record, parentOf(record));
   let { w, h } = textSize(record, scale);
-  editor.style.width = `${w}px`;
+  editor.style.width = isClicked ? 'max-content' : `${w}px`;
+  if (isClicked) Object.assign(editor.style, { minWidth: `${w}px`, maxWidth: `${usualWidth * scale}px` });
   editor.style.minHeight = `${h}px`;
   // A box that was made smaller than its text stays so, and scrolls.
   if (editor.scrollHeight > h + 1) editor.style.height = `${h}px`;
@@ -128,7 +136,8 @@ function keepSize(editor: HTMLElement, record: Annotation, resized: () => void):
     const { inlineSize, blockSize } = entry!.borderBoxSize[0]!;
     if (Math.abs(inlineSize - w) > 0.5 || Math.abs(blockSize - h) > 0.5) {
       [w, h] = [inlineSize, blockSize];
-      record.textWidth = within.textBox(w / scale);
+      // A hair less, and the last word would move to a line of its own.
+      record.textWidth = within.textBox(isClicked ? Math.ceil(w / scale) : w / scale);
       record.textHeight = within.textBox(h / scale);
       resized();
     }

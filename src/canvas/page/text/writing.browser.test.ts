@@ -71,6 +71,22 @@ test('a box drawn with the text tool is written in, and a click beside it ends t
   expect((await board.scene()).annotations).toMatchObject([{ textWidth: 300, textHeight: 100 }]);
 });
 
+test('a text that a click has put on the board grows to the side, and shows as it was written', async () => {
+  await board.show('');
+  await keys.press('t');
+  await mouse.click(400, 600);
+  await keys.type('International style');
+  const height = await board.page.$eval('.inline-text-editor', (editor) => editor.scrollHeight);
+  await keys.press('Control+Enter');
+  await board.frame();
+  const shown = await board.page.$eval('.canvas-text-display', (text) => [text.scrollHeight, text.clientHeight]);
+  expect(shown).toEqual([height, height]);
+  const { textWidth } = (await board.scene()).annotations[0]!;
+  expect(textWidth).toBeGreaterThan(120);
+  expect(textWidth).toBeLessThan(280);
+  expect(height).toBe(40);
+});
+
 test('a click with the text tool or a pen goes on in a text, where it lands', async () => {
   const points = [{ x: 400, y: 618 }];
   await board.show({ annotations: [drawing('t', { type: 'text', text: 'One two', points, textWidth: 200 })] });
