@@ -94,6 +94,16 @@ test('the page hears what was said before it listened, short of what is long pas
     ]);
 });
 
+test('what is typed before the page listens waits for it', async () => {
+  const { say, heard } = await conversation();
+  await page.evaluate(() => dock.openWorkbench());
+  await page.keyboard.type('First');
+  await say('ready');
+  await expect.poll(async () => types(await heard()).at(-1)).toBe('show');
+  const keys = (await heard()) as { type: string; key?: string }[];
+  expect(keys.map(({ key = '' }) => key).join('')).toBe('First');
+});
+
 test('the bar shows what the page tells of itself, in colours that can be read', async () => {
   const { say } = await conversation();
   const theme = { '--assistant-fill': '71%', '--assistant-text': '#fff', '--assistant-ink': '#ffffff', color: 'red' };

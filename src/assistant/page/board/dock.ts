@@ -67,7 +67,9 @@ export function mountAssistant(): HTMLElement | undefined {
   bar = barOf(toggle, (source) => void connect(source));
   const conversation = make('section', {
     ...{ id: 'assistant-conversation', className: 'assistant-conversation', ariaLabel: 'Assistant conversation' },
+    tabIndex: -1,
   });
+  conversation.addEventListener('keydown', passOn);
   panel = make(
     'aside',
     { id: 'ai-panel', className: 'assistant-workbench assistant-dock', ariaLabel: 'Kestle Assistant' },
@@ -104,6 +106,11 @@ export async function openWorkbench(): Promise<void> {
 
 /** Only the board can give the keyboard to the frame: its page may not take it. */
 function showPage(): void {
+  // Until it listens, what is typed waits here.
+  if (!isReady) {
+    frame?.parentElement?.focus({ preventScroll: true });
+    return;
+  }
   // What had it before its page came would keep it from that page.
   if (document.activeElement === frame) frame?.blur();
   frame?.focus({ preventScroll: true });
@@ -157,7 +164,6 @@ async function makeFrame(): Promise<void> {
   frame.src = url;
   // It has the keyboard from the board itself.
   frame.addEventListener('keyboard-taken', (event) => isOpen() && event.preventDefault());
-  frame.addEventListener('keydown', passOn);
   frame.addEventListener('load', () => post('layout', { embedded: true, expanded: isExpanded }));
   mine.querySelector('#assistant-conversation')!.append(frame);
 }
