@@ -19,6 +19,7 @@ export function installMenuKeys(): void {
     event.preventDefault();
     rows.at(next % rows.length)!.focus();
   });
+  // A press in the frame of a widget tells the page only this, too.
   addEventListener('blur', () => {
     // Whoever looks up elsewhere what to type comes back to it.
     const open = document.querySelectorAll<HTMLElement>(`${menu}[popover="auto"]:popover-open:not(:has(${typing}))`);

@@ -21,8 +21,6 @@ export function openWidgetMenu(x: number, y: number, entries: Record<string, () 
   menu.addEventListener('toggle', ({ newState }) => newState === 'closed' && menu.remove());
   // Escape closes the menu and means nothing else.
   menu.addEventListener('keydown', (event) => event.key === 'Escape' && event.stopPropagation());
-  // A press in another widget's frame tells the page only this.
-  addEventListener('blur', () => menu.isConnected && menu.hidePopover(), { once: true });
   document.body.append(menu);
   menu.showPopover();
   putWithin(menu, x, y);

@@ -70,7 +70,8 @@ export function installDrawings(): void {
       if (view) view.stale = true;
       changed.add(drawing);
     }
-    if (changesAround(change) || changed.size > few) {
+    // Nobody has looked around on a new board before something is written on it.
+    if (changesAround(change) || changed.size > few || !covers(covered)) {
       changed.clear();
       request();
     } else nextFrame(follow);
@@ -166,12 +167,6 @@ function renderAnnotationsIndexed(moving = isFilling): void {
 
 /** The same for a few drawings that have changed: all others are as they were. */
 function renderChanged(drawings: Set<Annotation>): void {
-  // Nobody has looked around on a new board before something is written on it.
-  if (!covers(covered)) {
-    drawings.clear();
-    renderAnnotationsIndexed();
-    return;
-  }
   const look = lookAround(covered, false);
   withSceneIndex(scene, () => {
     for (const drawing of drawings) {
