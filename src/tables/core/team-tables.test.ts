@@ -85,14 +85,14 @@ async function type(workspace: TableWorkspace, field: string, text: string): Pro
 }
 
 /** As a user does who presses Retry until all is saved. */
-async function saveAll(workspace: TableWorkspace, preferLocal = false): Promise<void> {
+async function saveAll(workspace: TableWorkspace): Promise<void> {
   for (let tries = 0; tries < 200; ) {
     const { pending, error, saving } = workspace.status;
     if (pending === 0 && !error && !saving) return;
     if (saving) await new Promise((resolve) => setTimeout(resolve, 5));
     else {
       tries++;
-      await workspace.retry(preferLocal).catch(() => {});
+      await workspace.retry().catch(() => {});
     }
   }
   throw new Error(`Still ${workspace.status.pending} to save: ${workspace.status.error}`);
@@ -171,7 +171,7 @@ test('two who write the same cell are asked, with both values, and everything el
     error: 'Review 1 conflicting table value(s) before retrying.',
     conflicts: [{ path: 'rows / r1 / values / Name', server: 'Hers', mine: 'His', tableId: 'plan' }],
   });
-  expect(await ben!.retry(true)).toBe(true);
+  expect(await ben!.retry('mine')).toBe(true);
   expect((await ana!.current(true)).table!.rows[0]!.values).toEqual({ Name: 'His', Ana: 'yes', Ben: 'yes' });
   // Each takes back only what is his.
   await ana!.undo();
@@ -196,10 +196,10 @@ test('whoever has something to decide, or may only look now, sees what others do
   const row = store.get<never>('SELECT * FROM boards WHERE id = ?', board)!;
   setRole(service.service, row, members[1]!.id, 'viewer');
   await type(ana!, 'Ana', 'still');
-  expect(await ben!.retry(true)).toBe(false);
+  expect(await ben!.retry('mine')).toBe(false);
   expect((await ben!.current()).table!.rows[0]!.values).toEqual({ Name: 'His', Cem: 'and on', Ana: 'still' });
   setRole(service.service, row, members[1]!.id, 'editor');
-  expect([await ben!.retry(), await ben!.retry(true)]).toEqual([false, true]);
+  expect([await ben!.retry(), await ben!.retry('mine')]).toEqual([false, true]);
   expect((await ana!.current(true)).table!.rows[0]!.values).toEqual({ Name: 'His', Cem: 'and on', Ana: 'still' });
 });
 

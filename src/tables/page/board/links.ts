@@ -20,7 +20,7 @@ import { holds } from '../../field-types.ts';
 import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
 import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
-import { collectionChange, someTable } from '../state/all-tables.ts';
+import { allTables, collectionChange } from '../state/all-tables.ts';
 import { isLocked, mutate, prepare, state, table } from '../state/tables.ts';
 
 const silence = 'skip-linked-delete-warning';
@@ -35,8 +35,12 @@ const left = new Set<string>();
 export async function unlink(items: ReadonlySet<string>, groups: ReadonlySet<string>): Promise<boolean> {
   try {
     if (!isOutOfReach()) {
-      if (!(await mayGo(items))) return false;
-      await clearLinks(items, groups);
+      const all = await allTables().catch((cause: Error) => {
+        throw new Error(`Could not check linked assets: ${cause.message}`, { cause });
+      });
+      const isLinked = all.tables.some((table) => [...heldItems(table)].some((id) => items.has(id)));
+      if (isLinked && kept(silence) !== 'yes' && !(await askToDelete())) return false;
+      await clearLinks(items, groups, all);
       return true;
     }
   } catch (error) {
@@ -55,14 +59,18 @@ let cleared: readonly Cleared[] = [];
 let restored: readonly Cleared[] = [];
 const mostCleared = 30;
 
-async function clearLinks(items: ReadonlySet<string>, groups: ReadonlySet<string>): Promise<void> {
+async function clearLinks(
+  items: ReadonlySet<string>,
+  groups: ReadonlySet<string>,
+  all?: Awaited<ReturnType<typeof allTables>>,
+): Promise<void> {
   const tables: Cleared['tables'] = [];
   try {
     await collectionChange((copy) => {
       const without = removeAssetReferences(copy, items, groups) as StoredTable;
       if (without !== copy) tables.push([copy, without]);
       return without;
-    });
+    }, all);
   } catch (cause) {
     throw new Error(`Could not clear table links: ${(cause as Error).message}`, { cause });
   }
@@ -108,17 +116,6 @@ export function installLateUnlinking(): void {
       () => {},
     );
   });
-}
-
-async function mayGo(items: ReadonlySet<string>): Promise<boolean> {
-  if (kept(silence) === 'yes') return true;
-  const isLinked = (table: Table): boolean => [...heldItems(table)].some((id) => items.has(id));
-  try {
-    if (!(await someTable(isLinked))) return true;
-  } catch (cause) {
-    throw new Error(`Could not check linked assets: ${(cause as Error).message}`, { cause });
-  }
-  return askToDelete();
 }
 
 function askToDelete(): Promise<boolean> {

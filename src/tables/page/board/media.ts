@@ -18,7 +18,7 @@ import {
 } from '../../records/board-media.ts';
 import type { Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
-import { someTable } from '../state/all-tables.ts';
+import { allTables } from '../state/all-tables.ts';
 import { place, state, tableStored, tablesChanged } from '../state/tables.ts';
 import type { TableChange } from '../state/workspace.ts';
 import { linkedObjects, objectName, withCaches } from './objects.ts';
@@ -103,12 +103,7 @@ async function hideOlderVersions(): Promise<void> {
 
 /** Those of the items that another table of the board still holds. */
 async function heldElsewhere(items: readonly string[], tableId: string): Promise<ReadonlySet<string>> {
-  const held = new Set<string>();
-  if (items.length)
-    await someTable((table) => {
-      const holds = heldItems(table);
-      for (const id of items) if (table.id !== tableId && holds.has(id)) held.add(id);
-      return held.size === items.length;
-    });
-  return held;
+  const others = items.length ? (await allTables()).tables.filter(({ id }) => id !== tableId) : [];
+  const held = new Set(others.flatMap((table) => [...heldItems(table)]));
+  return new Set(items.filter((id) => held.has(id)));
 }

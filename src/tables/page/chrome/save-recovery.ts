@@ -8,6 +8,7 @@ import { toast } from '../../../page/toast.ts';
 import { conflictTexts } from '../../changes/conflict-text.ts';
 import type { Unfit } from '../../changes/parts.ts';
 import { cellText } from '../../values/cell-values.ts';
+import type { Decision } from '../state/save-queue.ts';
 import { retryTables, workspace } from '../state/tables.ts';
 import type { Block } from './order.ts';
 
@@ -80,12 +81,14 @@ async function reviewConflicts(): Promise<void> {
       ...[make('span', {}, 'Your draft: '), make('code', {}, mine)],
     ),
   );
-  const decide = (label: string, ...decision: Parameters<typeof retryTables>): HTMLButtonElement =>
-    button(label, () => {
+  const decide = (label: string, decision: Decision): HTMLButtonElement =>
+    button(label, async () => {
       dialog.close();
-      return retryTables(...decision);
+      await retryTables(decision, status.conflicts);
+      // Others have gone on while he read.
+      if (workspace?.status.conflicts.length) await reviewConflicts();
     });
-  const apply = decide('Apply my conflicting values', true);
+  const apply = decide('Apply my conflicting values', 'mine');
   apply.className = 'primary';
   const dialog = openDialog(
     { title: 'Conflicting table changes', className: 'large' },
@@ -102,12 +105,6 @@ async function reviewConflicts(): Promise<void> {
           'To decide one by one, first write into the table what the server has, or delete what it has deleted.',
         )
       : '',
-    make(
-      'footer',
-      {},
-      cancelButton('Keep reviewing'),
-      decide('Keep the server’s values', false, status.conflicts),
-      apply,
-    ),
+    make('footer', {}, cancelButton('Keep reviewing'), decide('Keep the server’s values', 'theirs'), apply),
   );
 }

@@ -42,7 +42,7 @@ class Member {
       if (!pending && !error) break;
       this.shown.add(JSON.stringify(conflicts));
       if (round > 5) throw new Error(`${this.name} is stuck: ${error}`);
-      await this.workspace.retry(conflicts.length > 0);
+      await this.workspace.retry(conflicts.length ? 'mine' : undefined);
     }
     this.shown.add(JSON.stringify(this.workspace.status.unfit));
   }

@@ -4,29 +4,34 @@ import { same } from '../../../model/shared.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { copyTable, type Table } from '../../table.ts';
 import { getWorkspace, isOpen, refresh } from './tables.ts';
+import type { TableWorkspace } from './workspace.ts';
 
-/** Every table, one after the other, until `isFound` holds for one. */
-export async function someTable(isFound: (table: StoredTable) => boolean): Promise<boolean> {
+/** All tables of a board, and through whom they are changed. */
+type AllTables = { readonly from: TableWorkspace; readonly tables: readonly StoredTable[] };
+
+/** With what others have done by now. What can't be stored must not hold up the board: then, what is known has to do. */
+export async function allTables(): Promise<AllTables> {
   const from = getWorkspace();
   await from.open();
+  if (!from.status.error) await from.refresh();
+  const tables: StoredTable[] = [];
   for (const { id } of from.catalog.tables) {
     const { table } = await from.load(id);
-    if (table && isFound(table)) return true;
+    if (table) tables.push(table);
   }
-  return false;
+  return { from, tables };
 }
 
-/** `transform` gets a copy, and answers it or another one. Fails if the tables can't be stored. */
-export async function collectionChange(transform: (copy: StoredTable) => Table): Promise<void> {
-  const from = getWorkspace();
-  await from.open();
-  // What waits can't hold up the board: this goes behind it.
-  if (!from.status.pending) await from.refresh();
+/**
+ * `transform` gets a copy, and answers it or another one. Fails if the tables can't be stored. Whoever has looked at them
+ * before says so.
+ */
+export async function collectionChange(transform: (copy: StoredTable) => Table, all?: AllTables): Promise<void> {
+  const { from, tables } = all ?? (await allTables());
   const changed = new Map<string, Table>();
-  for (const { id } of from.catalog.tables) {
-    const { table } = await from.load(id);
-    const next = table && transform(copyTable(table) as StoredTable);
-    if (next && !same(next, table)) changed.set(id, next);
+  for (const table of tables) {
+    const next = transform(copyTable(table) as StoredTable);
+    if (!same(next, table)) changed.set(table.id, next);
   }
   if (!changed.size) return;
   const { completion } = await from.commit(changed);

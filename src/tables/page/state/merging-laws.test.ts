@@ -22,7 +22,7 @@ async function saveAll(workspace: TableWorkspace, decide?: 'mine' | 'theirs'): P
     await settled();
     const { pending, error, saving, conflicts } = workspace.status;
     if (pending === 0 && !error && !saving) return;
-    if (error) await workspace.retry(decide === 'mine' && conflicts.length > 0, decide === 'theirs' ? conflicts : []);
+    if (error) await workspace.retry(conflicts.length ? decide : undefined);
   }
   throw new Error(`Still ${workspace.status.pending} to save: ${workspace.status.error}`);
 }

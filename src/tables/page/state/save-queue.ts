@@ -12,6 +12,8 @@ import type { Drafts, Job, TableStep, Versions } from './drafts.ts';
 
 /** The order of the tables can be in conflict too; it belongs to no table. */
 export type Conflict = TableConflict & { readonly tableId?: string };
+/** Whose values count where both have changed the same. */
+export type Decision = 'mine' | 'theirs';
 
 export type QueueHost = {
   readonly ask: AskTables;
@@ -148,7 +150,7 @@ export class SaveQueue {
     if (!isLate(job) || (job.failureStatus === 409 && ++this.#collisions > mostCollisions)) return false;
     try {
       if (job.isFitted && job.failureStatus !== 409) this.#divide(job);
-      else if (!(await this.#merge(false))) return false;
+      else if (!(await this.#merge())) return false;
       await this.#host.persist();
       return true;
     } catch {
@@ -238,18 +240,15 @@ export class SaveQueue {
     return { catalogRevision: tables.catalog.revision, revisions, ...(whole && { order: whole }) };
   }
 
-  /**
-   * Answers whether everything was stored. `preferLocal` settles conflicts in the user's favour; where he has seen them, and
-   * has `givenUp` his own values, what is stored stays.
-   */
-  async retry(preferLocal = false, givenUp: readonly Conflict[] = []): Promise<boolean> {
+  /** Answers whether everything was stored. A decision counts for the conflicts that were `shown`; others are asked about. */
+  async retry(decision?: Decision, shown = this.conflicts): Promise<boolean> {
     if (this.isRunning) return false;
     this.isRunning = true;
     this.isCutOff = false;
     this.#host.emit();
     try {
       const [job] = this.#drafts.pending;
-      if (job && isLate(job) && !(await this.#merge(preferLocal, givenUp))) return false;
+      if (job && isLate(job) && !(await this.#merge(decision, shown))) return false;
       await this.#host.persist();
       this.error = undefined;
       this.conflicts = [];
@@ -271,7 +270,7 @@ export class SaveQueue {
    * Puts everything on top of what is stored now: in one job, but for those that are stored whole or not at all. Answers
    * false if the user has to decide something first.
    */
-  async #merge(preferLocal: boolean, givenUp: readonly Conflict[] = []): Promise<boolean> {
+  async #merge(decision?: Decision, shown: readonly Conflict[] = []): Promise<boolean> {
     const { tables, check } = this.#host;
     await tables.refresh();
     if (tables.catalog.access === 'viewer') {
@@ -293,7 +292,7 @@ export class SaveQueue {
       for (const id of new Set(group.flatMap(({ changes }) => [...changes.keys()]))) {
         if (!latest.has(id)) latest.set(id, tables.has(id) ? (await tables.read(id, true)).table : null);
         const stored = latest.get(id)!;
-        const { table, conflicts } = mergeSteps(stepsOf(group, id), stored, preferLocal);
+        const { table, conflicts } = decided(stepsOf(group, id), stored, decision);
         before.set(id, stored);
         changes.set(id, table);
         own.push(...conflicts.map((conflict) => ({ ...conflict, tableId: id })));
@@ -303,7 +302,7 @@ export class SaveQueue {
       const isStep = group.every(isUndo);
       if (!isStep) conflicts.push(...own);
       const isWhole = group.some((job) => job.isWhole);
-      const overlap = isStep && own.length > 0 && !preferLocal ? new Error(overlaps) : undefined;
+      const overlap = isStep && own.length > 0 ? new Error(overlaps) : undefined;
       const result = overlap
         ? { changes: before, unfit: unfitting(before, changes, overlap.message) }
         : isWhole
@@ -322,8 +321,8 @@ export class SaveQueue {
       merged.push({ from: group, unfit: result.unfit, ...(!isEmpty && { job }) });
     }
     // A change that was made meanwhile belongs to it.
-    if (this.#drafts.pending !== jobs) return this.#merge(preferLocal, givenUp);
-    if (!preferLocal && !conflicts.every((conflict) => givenUp.some((seen) => isSameWish(seen, conflict)))) {
+    if (this.#drafts.pending !== jobs) return this.#merge(decision, shown);
+    if (!conflicts.every((conflict) => decision && shown.some((seen) => isSettled(conflict, seen, decision)))) {
       this.conflicts = conflicts;
       this.error = new Error(`Review ${conflicts.length} conflicting table value(s) before retrying.`);
       await this.#follow();
@@ -383,9 +382,16 @@ const isLate = ({ failureStatus = 0 }: Job): boolean => [400, 403, 409, 413, 422
 /** Takes a step back, or does it again. */
 const isUndo = ({ isWhole, record }: Job): boolean => !!isWhole && !record;
 
-/** Whether the user wants the same in the same place, whatever others want there by now. */
-const isSameWish = (a: Conflict, b: Conflict): boolean =>
-  a.tableId === b.tableId && a.path === b.path && JSON.stringify(a.mine) === JSON.stringify(b.mine);
+/** Nobody gives up, or writes over, what he hasn't seen. What others want by now counts if he leaves it to them. */
+function isSettled(now: Conflict, seen: Conflict, decision: Decision): boolean {
+  const isSame = (side: 'mine' | 'server'): boolean => JSON.stringify(now[side]) === JSON.stringify(seen[side]);
+  return (
+    now.tableId === seen.tableId &&
+    now.path === seen.path &&
+    isSame('mine') &&
+    (decision === 'theirs' || isSame('server'))
+  );
+}
 
 /** Undos and batches stand alone. */
 const groupsOf = (jobs: readonly Job[]): Job[][] =>
@@ -447,6 +453,15 @@ function mergeSteps(steps: readonly Made[], stored: StoredTable | null, preferLo
     for (const conflict of merged.conflicts) conflicts.set(conflict.path, conflict);
   }
   return { table, conflicts: [...conflicts.values()] };
+}
+
+/** With all conflicts, whatever is decided: those without a decision, and those that the user's own values would lead to. */
+function decided(steps: readonly Made[], stored: StoredTable | null, decision?: Decision) {
+  const undecided = mergeSteps(steps, stored, false);
+  if (decision !== 'mine' || !undecided.conflicts.length) return undecided;
+  const { table, conflicts } = mergeSteps(steps, stored, true);
+  const further = conflicts.filter(({ path }) => undecided.conflicts.every((other) => other.path !== path));
+  return { table, conflicts: [...undecided.conflicts, ...further] };
 }
 
 /**

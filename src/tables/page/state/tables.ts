@@ -211,7 +211,7 @@ async function reading(work: (from: TableWorkspace) => Promise<WorkspaceState | 
 export async function prepare(): Promise<void> {
   getWorkspace();
   // Somebody may be opening a table already, from a notification for instance.
-  if (!state && !isLoading && (await reading((from) => from.current()))) toldStored();
+  if (!state?.table && !isLoading && (await reading(newest))) toldStored();
 }
 
 function toldStored(): void {

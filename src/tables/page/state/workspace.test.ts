@@ -215,16 +215,53 @@ test('whoever changes what others delete or change can leave it to them, once he
   expect(seen).toMatchObject([{ path: 'rows / r2', mine: { values: { Cost: 6 } } }]);
   await other.type(0, 'Cost', 7);
   await mine.type(0, 'Cost', 5);
-  expect(await workspace.retry(false, seen)).toBe(false);
+  expect(await workspace.retry('theirs', seen)).toBe(false);
   expect(workspace.status.conflicts.map(({ path }) => path)).toEqual(['rows / r1 / values / Cost', 'rows / r2']);
-  expect(await workspace.retry(false, workspace.status.conflicts)).toBe(true);
+  expect(await workspace.retry('theirs')).toBe(true);
   expect(workspace.status).toMatchObject({ pending: 0, error: '', conflicts: [] });
   expect((await mine.read()).rows.map(({ values }) => values['Cost'])).toEqual([7]);
 
   await other.workspace.remove('plan');
   expect(await mine.type(0, 'Cost', 8)).toBe(false);
-  expect(await workspace.retry(false, workspace.status.conflicts)).toBe(true);
+  expect(await workspace.retry('theirs')).toBe(true);
   expect([workspace.status.pending, (await workspace.current()).table]).toEqual([0, null]);
+});
+
+test('whoever prefers his own values writes over none that he was not shown', async () => {
+  const service = new PlayedService(plan());
+  const [mine, other] = [await open(service), await open(service)];
+  const { workspace } = mine;
+  await mine.read();
+  await other.type(0, 'Cost', 7);
+  expect(await mine.type(0, 'Cost', 5)).toBe(false);
+  await mine.type(1, 'Cost', 6);
+  const shown = workspace.status.conflicts;
+  await other.type(0, 'Cost', 8);
+  expect([await workspace.retry('mine', shown), cost(service)]).toEqual([false, 8]);
+  const seen = workspace.status.conflicts;
+  expect(seen).toMatchObject([{ server: 8, mine: 5 }]);
+  await other.type(1, 'Cost', 9);
+  expect([await workspace.retry('mine', seen), cost(service), cost(service, 1)]).toEqual([false, 8, 9]);
+  expect(workspace.status.conflicts).toMatchObject([{ server: 8 }, { server: 9, mine: 6 }]);
+  expect([await workspace.retry('mine'), cost(service), cost(service, 1)]).toEqual([true, 5, 6]);
+});
+
+test('an undo shows the table that it changes', async () => {
+  const service = new PlayedService(plan(), crew());
+  const { workspace, type } = await open(service);
+  await type(0, 'Cost', 5);
+  await workspace.select('crew');
+  const table = (await workspace.current()).table!;
+  table.rows[0]!.values['Name'] = 'Ben';
+  await (await workspace.replace(table)).completion;
+  await workspace.reorder(['crew', 'plan']);
+  const seen = [];
+  while (workspace.canUndo) seen.push([await workspace.undo(), workspace.status.activeId]);
+  expect(seen.map(([, id]) => id)).toEqual(['crew', 'crew', 'plan']);
+  await workspace.redo();
+  expect(workspace.status.activeId).toBe('plan');
+  await workspace.redo();
+  expect((await workspace.current()).tableId).toBe('crew');
 });
 
 test('a change that says nothing new is not sent', async () => {

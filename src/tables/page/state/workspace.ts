@@ -23,7 +23,7 @@ import { cloudSaveHistory, type HistoryCheckpoint } from './cloud-history.ts';
 import type { Drafts, Versions } from './drafts.ts';
 import { type Settings, TableHistory } from './history.ts';
 import { type DraftStorage, Journal } from './journal.ts';
-import { type Conflict, SaveQueue } from './save-queue.ts';
+import { type Conflict, type Decision, SaveQueue } from './save-queue.ts';
 
 export type WorkspaceOptions = {
   readonly boardId: string;
@@ -123,6 +123,8 @@ export class TableWorkspace {
         return isStored;
       },
       onMoved: (changes, stored) => {
+        const changed = [...changes].filter(([id, after]) => after && !isUnchanged(after, stored.get(id)));
+        if (changed.length && !changed.some(([id]) => id === drafts.activeId)) this.#choose(changed[0]![0]);
         for (const [id, after] of changes) {
           const before = stored.get(id);
           if (after) options.onMoved?.({ ...(before && { before }), after });
@@ -247,13 +249,17 @@ export class TableWorkspace {
   async select(tableId: string): Promise<WorkspaceState> {
     await this.open();
     if (!this.#tables.has(tableId)) throw new Error('Choose a current table.');
+    this.#choose(tableId);
+    return this.load(tableId);
+  }
+
+  #choose(tableId: string): void {
     this.#drafts.activeId = tableId;
     try {
       this.#options.settings.setItem(this.#activeKey, tableId);
     } catch {
       // Then the first table is open at the next start.
     }
-    return this.load(tableId);
   }
 
   /** Reads the list of tables again. */
@@ -475,13 +481,10 @@ export class TableWorkspace {
     return this.#journal.write(this.#drafts);
   }
 
-  /**
-   * Sends again what could not be stored. `preferLocal` settles conflicts in the user's favour; where he has seen them, and
-   * has `givenUp` his own values, what is stored stays.
-   */
-  async retry(preferLocal = false, givenUp: readonly Conflict[] = []): Promise<boolean> {
+  /** Sends again what could not be stored. A decision counts for the conflicts that were `shown`; others are asked about. */
+  async retry(decision?: Decision, shown?: readonly Conflict[]): Promise<boolean> {
     await this.open();
-    return this.#preparing === 0 && this.#queue.retry(preferLocal, givenUp);
+    return this.#preparing === 0 && this.#queue.retry(decision, shown);
   }
 
   /** Gives up what isn't stored. */
