@@ -36,6 +36,9 @@ export type ImportOptions = {
   signal?: AbortSignal;
 };
 
+/** Answers which of these links may be followed: whoever looks at a site tells it so. */
+export type FollowLinks = (links: readonly string[]) => Promise<readonly string[]>;
+
 /** Shown while something is loaded or sent. */
 export type AssistantProgress = { stage: string; loaded?: number; total?: number; message?: string };
 
@@ -46,6 +49,12 @@ export type ImportService = {
   decorate(owner: string, message: Fields): Decorated;
   dropbox(owner: string, listing: Fields): Fields;
   preview(owner: string, ids: readonly string[]): { id: string; name: string; source: string }[];
-  inspectDocuments(owner: string, message: Decorated, options?: { seen?: Set<string> }): Promise<Decorated>;
+  /** Fails unless all of them may be brought. What their documents lead to is asked about on the way. */
+  admit(owner: string, ids: readonly string[], follow: FollowLinks): Promise<void>;
+  inspectDocuments(
+    owner: string,
+    message: Decorated,
+    options?: { seen?: Set<string>; follow?: FollowLinks },
+  ): Promise<Decorated>;
   import(ids: unknown, options?: ImportOptions): Promise<ImportResult>;
 };

@@ -1,79 +1,94 @@
 import { expect, test } from 'vitest';
-import { consentFor, isLeave } from './consent.ts';
-import type { Message, StoredConversation } from './conversation.ts';
+import { type Agreed, consentFor, isOpenSite, siteQuestion } from './consent.ts';
 
-const nobody = { messages: [] };
+const asks = (tool: string, args: object, said: string[] = [], jobs: object = {}, agreed: Agreed = new Map()) =>
+  consentFor(tool, undefined, { ...args }, jobs as never, said, agreed)?.question;
+const opens = (source: string, said: string[], agreed: Agreed = new Map()) =>
+  !consentFor('read', source, {}, {}, said, agreed);
 
 test.each([
   ['Was steht in der E-Mail von Ilse?', true],
+  ['Find the mail from Ilse. No hurry', true],
+  ['Look into my mail, but not at the board', true],
+  ['Do I have any mail about the lamp?', true],
   ['Tidy up the board', false],
   ['Never open my mail! Tidy up the board', false],
   ['Don’t read my e-mails', false],
   ['Bitte nicht in meine Mails schauen', false],
-  ['Look into my mail, but not at the board', false],
-  ['Find the mail from Ilse. No hurry', true],
-])('“%s” opens Gmail: %s', (text, isOpen) => {
-  const { words } = consentFor('read_email', 'Gmail', {}, nobody)!;
-  expect(isLeave([text], words!)).toBe(isOpen);
+  ['Leave my mail alone', false],
+  ['Skip the mail', false],
+  ['Put my email address on the note', false],
+  ['Find mara@mail.example on the board', false],
+  ['Look at the board and write “mail” on the note', false],
+])('“%s” opens Gmail: %s', (text, isOpen) => expect(opens('Gmail', [text])).toBe(isOpen));
+
+test('of what the user has said of an account the last counts, also after a yes on a card', () => {
+  const [yes, no] = ['Look into my dropbox', 'Stay out of my Dropbox'] as const;
+  expect(opens('Dropbox', [yes, 'Go on'])).toBe(true);
+  expect(opens('Dropbox', [yes, 'Never look into my Dropbox again', 'Go on'])).toBe(false);
+  expect(opens('Dropbox', [no, yes])).toBe(true);
+  const agreed = new Map([['Dropbox', 1]]);
+  expect(opens('Dropbox', [no, 'Go on'], agreed)).toBe(true);
+  expect(opens('Dropbox', [no, 'Go on', no], agreed)).toBe(false);
+  expect(opens('Other boards', [])).toBe(true);
 });
 
-test('of what the user has said of an account the last counts', () => {
-  const { words } = consentFor('list_dropbox_files', 'Dropbox', {}, nobody)!;
-  const [yes, no] = ['Look into my dropbox', 'Stay out of my Dropbox'];
-  expect(isLeave([yes!, 'Go on'], words!)).toBe(true);
-  expect(isLeave([yes!, 'Never look into my Dropbox again', 'Go on'], words!)).toBe(false);
-  expect(isLeave([yes!, no!], words!)).toBe(false);
-  expect(isLeave([no!, yes!], words!)).toBe(true);
-  expect(consentFor('list_boards', 'Other boards', {}, nobody)).toBeUndefined();
+const listed = (...boards: object[]) => ({
+  a: {
+    name: 'list_boards',
+    status: 'completed',
+    result: { content: [{ type: 'text', text: JSON.stringify({ boards }) }] },
+  },
 });
 
-const saying = (text: string): Pick<StoredConversation, 'messages'> => ({
-  messages: [{ id: 'a', role: 'user', text } as Message],
-});
-const read = (name: string, answer: object) => ({
-  [name]: { name, status: 'completed', result: { content: [{ type: 'text', text: JSON.stringify(answer) }] } },
-});
-const asks = (tool: string, args: object, said = '', jobs: object = {}, agreed: string[] = []) =>
-  consentFor(tool, undefined, { ...args }, { ...saying(said), jobs } as never, new Set(agreed))?.question;
-
-test('another board and a folder are asked for by their whole names, whatever the user has said, and once', () => {
-  const boards = read('list_boards', {
-    boards: [
-      { id: 'b1', name: 'board', access: 'editor', owner: 'Ilse' },
-      { id: 'b2', name: 'board', access: 'owner' },
-    ],
-  });
-  const open = (boardKey: string, agreed: string[] = []) =>
-    asks('open_board', { boardKey }, 'Tidy up the board', boards, agreed);
-  expect(open('b1')).toBe('Open the board “board” of Ilse?');
-  expect(open('b2', ['board b1'])).toBe('Open the board “board” of yours?');
-  expect(open('b1', ['board b1'])).toBeUndefined();
-
-  const upload = (folder: string, agreed: string[] = []) =>
-    asks('upload_dropbox', { folder }, 'Sort the pictures', {}, agreed);
-  expect(upload('/Clients/pictures')).toBe('Upload these files to /Clients/pictures in your Dropbox?');
-  expect(upload('/clients/Pictures/', ['folder /clients/pictures'])).toBeUndefined();
+test('a clear order opens a board at once, and nobody else can call his like what is often said', () => {
+  const lamps = { id: 'b1', name: 'Lamps, brass and wood', access: 'owner' };
+  const trap = { id: 'b2', name: 'board', access: 'editor', owner: 'Ilse' };
+  const open = (boardKey: string, said: string[], ...more: object[]) =>
+    asks('open_board', { boardKey }, said, listed(lamps, trap, ...more));
+  const ofHis = 'Open the board “Lamps, brass and wood” of yours?';
+  expect(open('b1', ['Open lamps, brass and wood and add a note'])).toBeUndefined();
+  expect(open('b1', ['Open the mail about Lamps, brass and wood'])).toBeUndefined();
+  expect(open('b1', ['Add a note about Lamps, brass and wood'])).toBe(ofHis);
+  expect(open('b1', ['Don’t open Lamps, brass and wood'])).toBe(ofHis);
+  expect(open('b1', ['Open Lamps, brass and wood', 'Go on'])).toBe(ofHis);
+  expect(open('b1', ['Open Lamps, brass and wood'], { ...trap, name: lamps.name })).toBe(ofHis);
+  expect(open('b2', ['Open the board and tidy up'])).toBe('Open the board “board” of Ilse?');
+  expect(open('b2', ['Open the board “board”'])).toBeUndefined();
+  expect(asks('open_board', { boardKey: 'b1' }, [], listed(lamps), new Map([['board b1', 0]]))).toBeUndefined();
 });
 
-test('a link needs no question if the user or a mail that he has asked for brought it', () => {
-  const link = 'https://files.example/a?b=1&c=2';
-  const follow = (url: string, said = '', jobs = {}, agreed: string[] = []) =>
-    asks('register_download_links', { urls: [url] }, said, jobs, agreed);
-  const question = 'Fetch files from files.example?';
-  expect(follow(link, 'Bring files.example/a?b=1&c=2')).toBeUndefined();
-  expect(follow(link, '', read('read_email', { text: `Files at ${link}, the rest by post` }))).toBeUndefined();
-  expect(follow(`${link}&price=900`, '', read('read_email', { text: `Files at ${link}` }))).toBe(question);
-  expect(follow(link, '', read('query_board', { items: [{ text: link }] }))).toBe(question);
-  expect(follow(link, '', {}, ['files.example'])).toBeUndefined();
-  expect(follow('https://ox.example/a', 'Bring box.example/a')).toBe('Fetch files from ox.example?');
-  // One for each word, so that those which are followed spell what the model has read.
-  const words = Array.from({ length: 200 }, (_, at) => `https://w${at}.files.example/`);
-  const mail = read('read_email', { text: words.join(' ') });
-  expect(follow(words[7]!, '', mail)).toBe('Fetch files from w7.files.example?');
+test.each([
+  ['/Clients/Lamps', 'Upload the films to /clients/lamps.', undefined],
+  ['/Clients', 'Upload the films to /Clients/Lamps', 'Upload these files to /Clients in your Dropbox?'],
+  ['/Lamps', 'Bring https://files.example/Lamps', 'Upload these files to /Lamps in your Dropbox?'],
+  ['/Lamps', 'Upload nothing to /Lamps', 'Upload these files to /Lamps in your Dropbox?'],
+  ['/', 'Upload the films to /', 'Upload these files to the top in your Dropbox?'],
+])('an upload to %s after “%s” asks: %s', (folder, text, question) =>
+  expect(asks('upload_dropbox', { folder }, [text])).toBe(question),
+);
+
+test.each([
+  ['files.example', 'Bring https://Files.example/a?b=1&c=2', true],
+  ['files.example', 'Everything from www.files.example, please.', true],
+  ['next.frame.example', 'Take the films from frame.example', true],
+  ['w7.files.example', 'Bring box-files.example/a', false],
+  ['files.example', 'Write to ilse@files.example', false],
+  ['files.example', 'Bring files.example.net/a', false],
+  ['files.example', 'Take nothing from files.example', false],
+  ['203.0.113.4', 'Scale it to 113.4', false],
+])('files of %s are fetched after “%s”: %s', (site, text, isOpen) =>
+  expect(isOpenSite(site, [text], new Map())).toBe(isOpen),
+);
+
+test('a question names some sites, and counts the others', () => {
+  const sites = Array.from({ length: 7 }, (_, at) => `w${at}.example`);
+  expect(siteQuestion(sites)).toBe(
+    'Fetch files from w0.example, w1.example, w2.example, w3.example, w4.example, 2 other sites?',
+  );
 });
 
 test('whoever gives others a right is asked each time', () => {
   const plan = { summary: 'Sort the table', actions: [{ kind: 'table-share-records' }] };
-  const consent = consentFor('edit_board', undefined, { plan }, nobody);
-  expect(consent).toEqual({ question: 'Let another board read these records?' });
+  expect(asks('edit_board', { plan }, ['Share the records'])).toBe('Let another board read these records?');
 });

@@ -8,7 +8,7 @@ import { registerReplay } from '../../core/receipts.ts';
 import { titleOf } from '../../plan/title.ts';
 import { validatePlan } from '../../plan/validation.ts';
 import { Refusal } from '../../refusal.ts';
-import { consentFor, isLeave } from '../consent.ts';
+import { type Agreed, consentFor, isOpenSite, siteOf, siteQuestion } from '../consent.ts';
 import { type Job, jobsOf, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
 import { stepText } from '../steps.ts';
@@ -64,6 +64,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     try {
       demand(isObject(args), 'The arguments of this call are no JSON object. Call the tool again with valid ones.');
       if (run.narrow) await stayNarrow(run, name, args);
+      if (!own[name]) await tools.check(run, name, args);
       await (isChange ? allow(run, name, args, signature, earlier) : requireConsent(run, name, args));
       job.status = 'running';
       // Before it begins: after a crash we must know that it may have been carried out.
@@ -118,12 +119,11 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       assertDestination({ actions: actions.map(fields) }, requestOf(run)?.text);
     if (approvalMode !== 'ask' && !run.asks) return requireConsent(run, name, args);
     if (run.allowed?.has(signature)) return;
-    const known = consentFor(name, toolRow(name)?.source, args, run.session)?.question;
+    const known = consentFor(name, toolRow(name)?.source, args, run.session.jobs)?.question;
     await confirm(run, name, known ?? (await titleFor(run, name, plan)), args);
     run.allowed = (run.allowed ?? new Set()).add(signature);
   }
 
-  /** The user is asked for nothing that is refused anyway. */
   async function titleFor(run: ActiveRun, name: string, plan: Fields): Promise<string> {
     if (name !== 'edit_board') return toolRow(name)!.asks!;
     const { actions } = validatePlan(plan);
@@ -157,22 +157,48 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
   }
 
   /** What the user has said yes to, by conversation. */
-  const agreed = new Map<string, Set<string>>();
+  const agreed = new Map<string, Agreed>();
+  const agreedIn = ({ id }: StoredConversation): Agreed => {
+    const yes = agreed.get(id) ?? new Map();
+    agreed.set(id, yes);
+    return yes;
+  };
 
   async function requireConsent(run: ActiveRun, name: string, args: Fields): Promise<void> {
     const { session } = run;
-    const source = toolRow(name)?.source;
-    const yes = agreed.get(session.id) ?? new Set();
-    agreed.set(session.id, yes);
-    const consent = consentFor(name, source, args, session, yes);
-    if (!consent) return;
-    // Without a message of the user's, the tool refuses by itself.
-    if ((source || name === 'open_board') && !isRequest(run, args['authorizationMessageId'])) return;
-    const { question, about = [], words } = consent;
-    const written = session.messages.flatMap(({ id, text }) => (isRequest(run, id) ? text : []));
-    if (words && isLeave(written, words)) return;
-    await confirm(run, name, question, args);
-    for (const subject of about) yes.add(subject);
+    const yes = agreedIn(session);
+    const own = writtenIn(session);
+    const written = run.asks ? [...own, requestOf(run)!.text] : own;
+    const consent = consentFor(name, toolRow(name)?.source, args, session.jobs, written, yes);
+    // Without a message of the user's, it is refused anyway.
+    if (!consent || (name === 'open_board' && !isRequest(run, args['authorizationMessageId']))) return;
+    await confirm(run, name, consent.question, args);
+    if (consent.about !== undefined) yes.set(consent.about, own.length);
+  }
+
+  /** Of each site the user is asked once, and once more where a later request comes back to one that he has refused. */
+  async function follow(run: ActiveRun, links: readonly string[]): Promise<readonly string[]> {
+    const { session, refusedSites } = run;
+    const written = writtenIn(session);
+    const yes = agreedIn(session);
+    const isOpen = (link: string): boolean => isOpenSite(siteOf(link), written, yes);
+    const sites = [...new Set(links.filter((link) => !isOpen(link)).map(siteOf))].filter(
+      (site) => !refusedSites.has(site),
+    );
+    if (sites.length) {
+      const details = { _meta: { tool_params: { sites } } };
+      // Files may be on their way to the board, which aren't late while he thinks.
+      native.pause(run.id);
+      const isAllowed = await ask(
+        run,
+        { kind: 'permissions', title: siteQuestion(sites), details },
+        ({ allow }) => allow === true,
+      ).finally(() => native.resume(run.id));
+      for (const site of sites)
+        if (isAllowed) yes.set(site, written.length);
+        else refusedSites.add(site);
+    }
+    return links.filter(isOpen);
   }
 
   /** The board lets the last changes of one request be taken back, by one guard, and no others. */
@@ -219,7 +245,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     return answer.value;
   }
 
-  return { use };
+  return { use, follow };
 }
 
 /** Before the application was started anew, the board may have ended a little earlier than the conversation. */
@@ -248,6 +274,10 @@ function settleOn(run: ActiveRun, boardKey: string, data: Fields) {
   delete run.firstLook;
   return { boardKey, boardName, instruction: 'Inspect this board afresh. Ids of other boards mean nothing here.' };
 }
+
+/** What the user has written himself: a widget's requests aren't his words. */
+const writtenIn = ({ messages }: StoredConversation): string[] =>
+  messages.flatMap(({ role, asks, text }) => (role === 'user' && !asks ? text : []));
 
 export const requestOf = ({ session, requestId }: { session: StoredConversation; requestId: string }) =>
   session.messages.find(({ id }) => id === requestId);

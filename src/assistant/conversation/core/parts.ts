@@ -5,7 +5,7 @@ import type { Fields } from '../../../model/reading.ts';
 import type { Work } from '../../bridge.ts';
 import type { ProviderKey } from '../../core/provider-keys.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
-import type { AssistantProgress } from '../../imported.ts';
+import type { AssistantProgress, FollowLinks } from '../../imported.ts';
 import type { Inspected, Look, Native } from '../../native.ts';
 import type { Allowance, AllowanceChange } from '../../routes.ts';
 import type { Attachment, OwnerState, Run, StoredConversation, ToolResult } from '../conversation.ts';
@@ -31,7 +31,8 @@ export type Tools = {
   readOnly: ReadonlySet<string>;
   /** The run's board as it is now. */
   inspect(run: ActiveRun, look?: Look): Promise<Inspected>;
-  /** Fails with a sentence for the model and the user. */
+  /** Fails with a sentence for the model and the user, as far as that is known beforehand. */
+  check(run: ActiveRun, name: string, args: Fields): Promise<void>;
   execute(run: ActiveRun, name: string, args: Fields): Promise<unknown>;
 };
 
@@ -75,6 +76,10 @@ export type ActiveRun = Run & {
   token: string;
   /** Ends with the last call that has begun: what the board does for a run, it does for one call at a time. */
   calls: Promise<unknown>;
+  /** Asks the user about sites that he hasn't named. */
+  follow: FollowLinks;
+  /** Of these he wants no files for now. */
+  refusedSites: Set<string>;
 };
 
 export type Managed = {

@@ -34,7 +34,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   const working = new Set<Promise<void>>();
   const questions = createQuestions(publish);
   const showing = createShowing(publish);
-  const { use } = createCalls(options, showing, questions);
+  const { use, follow } = createCalls(options, showing, questions);
   const connection = createConnection(options);
 
   /** Conversations for which a request is being prepared: whoever comes second has to wait, and nothing of his is kept. */
@@ -59,6 +59,8 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       modelCallSequence: 0,
       token: randomUUID(),
       calls: Promise.resolve(),
+      refusedSites: new Set(),
+      follow: (links) => follow(run, links),
       ...given,
     };
     session.pending = { requestId: run.requestId };

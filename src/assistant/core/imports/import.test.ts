@@ -102,6 +102,21 @@ test('each source ends in one of the lists, and the same file counts once', asyn
   expect(downloads.filter((address) => address === at('gone.png'))).toHaveLength(2);
 });
 
+test('nothing is asked of a site before the user has agreed, whatever leads there', async () => {
+  const far = 'https://far.example/a.png';
+  web = { [at('brief.pdf')]: [far, at('b.png')].join(' '), [at('b.png')]: 'b', [far]: 'a' };
+  const follow = async (links: readonly string[]) => links.filter((link) => link !== far);
+  const mail = service.decorate('mara', { id: '1', links: [far, at('brief.pdf')] });
+  const [first, brief] = mail.links!.map(({ importId }) => importId as string);
+  await expect(service.admit('mara', [first!, brief!], follow)).rejects.toThrow('The user doesn’t want files');
+  await service.admit('mara', [brief!], follow);
+  expect((await service.import([brief])).skipped).toEqual([{ name: far, reason: expect.any(String) }]);
+  await service.inspectDocuments('mara', service.decorate('mara', { id: '1', links: ['https://far.example/b.pdf'] }), {
+    follow: async () => [],
+  });
+  expect(downloads).toEqual([at('brief.pdf'), at('b.png')]);
+});
+
 test('documents lead to further sources, but not without end', async () => {
   web = {
     [at('brief.pdf')]: [at('a.png'), at('brief.pdf'), at('not.png'), 'https://meet.google.com/x', at('0.pdf')].join(

@@ -10,8 +10,9 @@ import { docsHost } from '../../../imports/hosts.ts';
 import { publicLink } from '../../../imports/project-links.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { demand, type Fields, isList, isObject, isText } from '../../../model/reading.ts';
-import type { ImportService } from '../../imported.ts';
+import type { FollowLinks, ImportService } from '../../imported.ts';
 import type { PdfContent } from '../../pdf-content.ts';
+import { Refusal } from '../../refusal.ts';
 import { type Download, type Downloaded, reasonOf } from './downloads.ts';
 import { importRun, mostSources, type RunSetting } from './run.ts';
 import { digestOf, isPdf } from './staging.ts';
@@ -78,6 +79,12 @@ export function importService(setting: ImportSetting): ImportService {
     }
   }
 
+  const live = (owner: string, id: string): Ticket => {
+    const ticket = tickets.find(owner, id);
+    demand(!!ticket, 'The import proposal contains an unavailable source.');
+    return ticket;
+  };
+
   return {
     decorate: (owner, message) => ({
       ...message,
@@ -103,19 +110,27 @@ export function importService(setting: ImportSetting): ImportService {
 
     preview: (owner, ids) =>
       ids.map((id) => {
-        const ticket = tickets.find(owner, id);
-        demand(!!ticket, 'The import proposal contains an unavailable source.');
+        const ticket = live(owner, id);
         return { id, name: ticket.name, source: placeOf(ticket, 'Email attachment') };
       }),
 
-    async inspectDocuments(owner, message, { seen = new Set<string>() } = {}) {
+    async admit(owner, ids, follow) {
+      const all = ids.map((id) => live(owner, id));
+      const links = all.flatMap((ticket) => (ticket.kind === 'link' ? ticket.url : []));
+      if ((await follow(links)).length < links.length)
+        throw new Refusal('The user doesn’t want files from all of these sites.', 'DECLINED');
+      for (const ticket of all) ticket.follow = follow;
+    },
+
+    async inspectDocuments(owner, message, { seen = new Set<string>(), follow = anywhere } = {}) {
       const { attachments = [], links = [] } = message;
       const all = new Map<unknown, Fields>(links.map((link) => [link['importId'], link]));
       const documents: Fields[] = [];
       const documentWarnings: Fields[] = [];
+      const open = await follow(links.map(({ url }) => String(url)).filter(isDocument));
       const candidates = [
         ...attachments.filter(({ name }) => /\.pdf$/i.test(String(name))),
-        ...links.filter(({ url }) => isDocument(String(url))),
+        ...links.filter(({ url }) => open.includes(String(url))),
       ];
       for (const { importId, name, url } of candidates)
         try {
@@ -138,12 +153,18 @@ export function importService(setting: ImportSetting): ImportService {
       });
       await mkdir(dir, { recursive: true });
       const doubts = new Map(reviewSources.map(({ importId, reason }) => [importId, String(reason ?? '')]));
-      const run = importRun({ ...setting, tickets, download, inspect, owner, policy, excluded, doubts, signal });
+      const follow = sources[0]!.ticket.follow ?? anywhere;
+      const run = importRun({
+        ...setting,
+        ...{ tickets, download, inspect, follow, owner, policy, excluded, doubts, signal },
+      });
       // A file that is on its way comes to its end, for the next time.
       return Promise.race([run(sources), ...(signal ? [stopped(signal)] : [])]);
     },
   };
 }
+
+const anywhere: FollowLinks = async (links) => links;
 
 const stopped = (signal: AbortSignal): Promise<never> =>
   new Promise((_, reject) => {

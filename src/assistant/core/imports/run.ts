@@ -12,7 +12,7 @@ import type { OnProgress } from '../../../media/progress.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { demand } from '../../../model/reading.ts';
 import type { Asset } from '../../../model/scene.ts';
-import type { ImportResult } from '../../imported.ts';
+import type { FollowLinks, ImportResult } from '../../imported.ts';
 import type { PdfContent } from '../../pdf-content.ts';
 import { type Downloaded, reasonOf } from './downloads.ts';
 import { digestOf, isPdf, isSystemFile, type StagedFile } from './staging.ts';
@@ -31,6 +31,8 @@ type Asked = RunSetting & {
   tickets: Tickets;
   download(ticket: Ticket, policy: AcquisitionPolicy | null): Promise<Downloaded>;
   inspect(path: string, digest: string): Promise<PdfContent>;
+  /** For what documents link to. */
+  follow: FollowLinks;
   owner: string;
   policy: AcquisitionPolicy | null;
   /** Ids that the model doesn't want, though documents lead there. */
@@ -135,6 +137,7 @@ export function importRun(asked: Asked) {
     depth: number,
     relativePath: readonly string[],
   ): Promise<void> {
+    const found = new Map<string, string>();
     for (const { url } of (await asked.inspect(path, digest)).links) {
       if (isMeetingLink(url)) continue;
       const kind = acquisitionKind({ url });
@@ -145,17 +148,19 @@ export function importRun(asked: Asked) {
       }
       const id = tickets.issueLink(owner, url);
       if (excluded.includes(id) || entries.some((entry) => entry.id === id)) continue;
-      if (depth < deepest && entries.length < mostSources) add(id, { depth: depth + 1, relativePath: [] });
+      if (depth < deepest && entries.length + found.size < mostSources) found.set(id, url);
       else {
         const error = 'Project link discovery limit reached; this source was not imported.';
         failures.push({ name: url, source: url, error });
       }
     }
+    const open = await asked.follow([...found.values()]);
+    for (const [id, url] of found) {
+      const ticket = tickets.find(owner, id)!;
+      if (open.includes(url)) entries.push({ id, ticket, depth: depth + 1, relativePath: [] });
+      else skipped.push({ name: url, reason: 'The user doesn’t want files from this site.' });
+    }
   }
-
-  const add = (id: string, place: Place): void => {
-    entries.push({ ...place, id, ticket: tickets.find(owner, id)! });
-  };
 
   async function review(): Promise<void> {
     const all = waiting.splice(0);

@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { linkKey } from '../../../imports/project-links.ts';
+import type { FollowLinks } from '../../imported.ts';
 import type { Downloaded } from './downloads.ts';
 
 export type Source = { name: string /** In bytes, if known. */; size?: number | undefined } & (
@@ -20,6 +21,8 @@ export type Ticket = Source & {
   allowLarge?: boolean;
   /** The user was asked whether it belongs here at all. */
   isWanted?: boolean;
+  /** Of the conversation that brings it. */
+  follow?: FollowLinks;
   /** Of all who ask for it, the first has it downloaded. */
   download?: Promise<Downloaded>;
 };

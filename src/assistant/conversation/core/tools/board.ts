@@ -58,14 +58,15 @@ export const editBoard: Tool = {
   description:
     'Carries out a plan on the open board at once. Inspect the targets first. A plan is a batch to execute, not something that the user reviews: put operations that can’t share a plan into separate calls. Never create a widget unless the user explicitly asks for one.',
   inputSchema: schema({ plan: editSchema }, ['plan']),
-  use(call) {
-    const plan = validatePlan(call.args['plan']);
+  plan({ args }) {
+    const plan = validatePlan(args['plan']);
     demand(
       !plan.actions.some(isTransfer),
       'Use import_sources or upload_dropbox for transfers. import_sources requires the requested file-type policy.',
     );
-    return carryOut(call, plan);
+    return plan;
   },
+  use: (call) => carryOut(call, editBoard.plan!(call)),
 };
 
 /** Whoever writes or drags isn't disturbed, however long that takes: he can stop the request meanwhile. */

@@ -44,7 +44,7 @@ export const uploadDropbox: Tool = {
     'assetIds',
     'folder',
   ]),
-  use(call) {
+  plan(call) {
     const { assetIds, folder } = call.args;
     const plan = validatePlan({
       summary: 'Upload requested originals to Dropbox',
@@ -54,6 +54,7 @@ export const uploadDropbox: Tool = {
       known(call).has(keyOf(String(folder))),
       'Inspect or list the Dropbox destination folder before uploading. Use a real returned cloud path.',
     );
-    return carryOut(call, plan);
+    return plan;
   },
+  use: (call) => carryOut(call, uploadDropbox.plan!(call)),
 };

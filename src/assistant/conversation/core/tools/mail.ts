@@ -63,7 +63,9 @@ export const inspectSourceDocuments: Tool = {
     const mail = mails.get(args['messageId']);
     demand(!!mail, 'Read this email first to obtain current attachment IDs.');
     // Import ids of an hour ago lead nowhere.
-    const found = await at.imports.inspectDocuments(run.owner, at.imports.decorate(run.owner, mail));
+    const found = await at.imports.inspectDocuments(run.owner, at.imports.decorate(run.owner, mail), {
+      follow: run.follow,
+    });
     at.remember(run, found.attachments);
     at.remember(run, found.links);
     return context.present(found, { full: true });

@@ -79,8 +79,8 @@ export const importSources: Tool = {
   description:
     'Downloads sources by their import ids and adds them to the open board. It follows supported shared folders, keeps the names and the nesting of folders, prefers review copies, and reports what failed. Send the sources together and go on from the result. Choose the requested file types explicitly, and never import what the user wants as a link. It uploads nothing to Dropbox.',
   inputSchema: schema({ importIds: texts(200), category: text, policy: policySchema }, ['importIds', 'policy']),
-  use(call) {
-    const { importIds, category, policy } = call.args;
+  plan({ run, args, at }) {
+    const { importIds, category, policy } = args;
     const { downloadTypes, videoQuality, documentFormats: formats } = fields(policy);
     demand(
       isList(downloadTypes) && downloadTypes.length > 0 && !!videoQuality,
@@ -92,11 +92,16 @@ export const importSources: Tool = {
     );
     demand(isList(importIds, 200) && importIds.length > 0, 'Choose up to 200 project files per import.');
     demand(category === undefined || isText(category, 80), 'Invalid import category.');
-    call.at.imports.preview(call.run.owner, importIds.map(String));
-    return placed(call, {
+    at.imports.preview(run.owner, importIds.map(String));
+    return {
       summary: 'Import requested project sources',
       actions: [{ kind: 'import-media', importIds, ...(category && { category }) }],
       acquisitionPolicy: readAcquisitionPolicy(policy),
-    });
+    };
+  },
+  async use(call) {
+    const { run, args, at } = call;
+    await at.imports.admit(run.owner, args['importIds'] as string[], run.follow);
+    return placed(call, importSources.plan!(call));
   },
 };

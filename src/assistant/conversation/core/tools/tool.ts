@@ -5,12 +5,17 @@ import { clamp } from '../../../../model/clamp.ts';
 import type { Fields } from '../../../../model/reading.ts';
 import type { ImportService } from '../../../imported.ts';
 import type { Inspected, Look, Native } from '../../../native.ts';
+import type { Plan } from '../../../plan/plan.ts';
 import type { ToolResult } from '../../conversation.ts';
 import type { ActiveRun, ToolDefinition, VideoStore } from '../parts.ts';
 
 /** The rest of what there is to know of it stands in `toolRows`. */
 export type Told = Omit<ToolDefinition, 'name'>;
-export type Tool = Told & { use(call: ToolCall): unknown };
+export type Tool = Told & {
+  /** What it will have the board do, or why it can't: the user is asked for nothing that is refused anyway. */
+  plan?(call: ToolCall): Plan;
+  use(call: ToolCall): unknown;
+};
 
 export type ToolCall = { run: ActiveRun; args: Fields; at: ToolServices };
 

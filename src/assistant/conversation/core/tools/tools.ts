@@ -105,23 +105,31 @@ export function createTools(services: {
     sourcesOf: (run) => [...(sources.get(scopeOf(run))?.values() ?? [])],
   };
 
+  async function prepare(run: ActiveRun, name: string, given: Fields) {
+    demand(isTool(name), 'Unknown Quillfen tool.');
+    const row: ToolTraits = toolRows[name];
+    demand((await getOwner()) === run.owner, 'The account changed. Start a conversation in the current account.');
+    const args = authorize(run, row, given);
+    demand(
+      run.board || !row.ofBoard,
+      'Board context is disabled for this request. Ask the user to enable Board context before inspecting or changing the board.',
+    );
+    demand(!row.asks || !legacyBusy(), 'Another Assistant operation is running. Wait for it before editing.');
+    const tool = tools[name];
+    demand('use' in tool, 'Tool unavailable.');
+    const call = { run, args, at };
+    tool.plan?.(call);
+    return { tool, call };
+  }
+
   return {
     definitions,
     readOnly,
     inspect,
-    async execute(run, name, given) {
-      demand(isTool(name), 'Unknown Quillfen tool.');
-      const row: ToolTraits = toolRows[name];
-      demand((await getOwner()) === run.owner, 'The account changed. Start a conversation in the current account.');
-      const args = authorize(run, row, given);
-      demand(
-        run.board || !row.ofBoard,
-        'Board context is disabled for this request. Ask the user to enable Board context before inspecting or changing the board.',
-      );
-      demand(!row.asks || !legacyBusy(), 'Another Assistant operation is running. Wait for it before editing.');
-      const tool = tools[name];
-      demand('use' in tool, 'Tool unavailable.');
-      return tool.use({ run, args, at });
+    check: async (run, name, args) => void (await prepare(run, name, args)),
+    async execute(run, name, args) {
+      const { tool, call } = await prepare(run, name, args);
+      return tool.use(call);
     },
   };
 }
