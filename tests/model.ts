@@ -1,5 +1,5 @@
 // A model on this computer, which answers what a test says, in the forms in which providers speak: Responses, whole or
-// as a stream, and Messages.
+// as a stream, and Messages. It refuses what they refuse (model-refusals.ts).
 //
 //   const model = await startModel();
 //   model.next('Let me look.', call('inspect_board'));   the next answer: words and calls of tools
@@ -9,6 +9,7 @@
 //   model.fails(200, 'Overloaded', { code: 'server_error' });   begins to answer, and fails then
 //   model.breaksOff('Half of an ans');                   loses the connection after these words
 //   model.requests                                       what it was asked, and with which key
+//   model.refusals                                       what it has refused by itself
 //   await model.stop();
 //
 // `model.address` is what an owner enters on the page "Assistant"; any key and any model's name will do. What several
@@ -18,6 +19,7 @@
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
+import { refusalOf } from './model-refusals.ts';
 
 type Item = { type?: string; [field: string]: unknown };
 /** Words, or an item of the Responses interface as it stands. */
@@ -39,6 +41,7 @@ export type ScriptedModel = Awaited<ReturnType<typeof startModel>>;
 /** `port` is any free one, if none is named. */
 export async function startModel({ play, port = 0 }: { play?: Play; port?: number } = {}) {
   const requests: ModelRequest[] = [];
+  const refusals: string[] = [];
   const prepared: Answer[] = [];
   const usage = { input_tokens: 1000, output_tokens: 100, total_tokens: 1100 };
 
@@ -71,6 +74,9 @@ export async function startModel({ play, port = 0 }: { play?: Play; port?: numbe
       body.messages ?? (typeof body.input === 'string' ? [{ role: 'user', content: body.input }] : body.input);
     const asked: ModelRequest = { ...body, input, key };
     requests.push(asked);
+    const refusal = refusalOf(body);
+    if (refusal) refusals.push(refusal);
+    if (refusal) return fail(response, 400, { message: refusal, type: 'invalid_request_error' });
     const answer = prepared.shift() ?? (play ? plays(play) : unprepared);
     response.setHeader('Content-Type', 'application/json');
     try {
@@ -83,7 +89,7 @@ export async function startModel({ play, port = 0 }: { play?: Play; port?: numbe
 
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
-    requests,
+    ...{ requests, refusals },
     /** What each answer says that it took; tests may change it. */
     usage,
     next(...answer: readonly Part[] | readonly [Play]): void {
@@ -144,11 +150,19 @@ type Usage = { input_tokens: number; output_tokens: number };
 function asMessage({ model }: ModelRequest, items: readonly Item[], usage: Usage) {
   const content = items.flatMap(({ type, content, call_id, name, arguments: args }): Item[] =>
     type === 'function_call'
-      ? [{ type: 'tool_use', id: call_id, name, input: JSON.parse(args as string) }]
-      : (content as { text: string }[]).map(({ text }) => ({ type: 'text', text })),
+      ? [{ type: 'tool_use', id: call_id, name, input: typeof args === 'string' ? recordIn(args) : args }]
+      : ((Array.isArray(content) ? content : []) as { text: string }[]).map(({ text }) => ({ type: 'text', text })),
   );
   const stop_reason = content.some(({ type }) => type === 'tool_use') ? 'tool_use' : 'end_turn';
   return { id: `msg_${++last}`, type: 'message', role: 'assistant', model, content, stop_reason, usage };
+}
+
+function recordIn(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
 }
 
 /** Some letters at a time. */
@@ -158,7 +172,7 @@ async function stream(response: ServerResponse, items: readonly Item[], usage: U
   response.writeHead(200, { 'Content-Type': 'text/event-stream' });
   send('response.created', { response: { ...finished({}, []), status: 'in_progress' } });
   for (const [output_index, item] of items.entries()) {
-    const texts = (item['content'] ?? []) as { text: string }[];
+    const texts = (Array.isArray(item['content']) ? item['content'] : []) as { text: string }[];
     send('response.output_item.added', {
       output_index,
       item: { ...item, ...(item['content'] ? { content: [] } : {}) },

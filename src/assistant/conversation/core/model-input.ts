@@ -1,7 +1,7 @@
 // Keeps what the models are sent in an order that they take: no call without its output, nobody else's thoughts.
 
 import { randomUUID } from 'node:crypto';
-import { type Fields, fields, isList, isText } from '../../../model/reading.ts';
+import { type Fields, fields, isList, isObject, isText, readJson } from '../../../model/reading.ts';
 import { jsonBytes } from '../../../tables/validation/sizes.ts';
 import { type Attachment, jobOf, type Message, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { historyOf } from '../transcript.ts';
@@ -47,7 +47,7 @@ export function repeatable(items: readonly Fields[], session: Pick<StoredConvers
   return items.flatMap(asTakenBack).map(({ id, ...item }) => {
     if (item['type'] !== 'function_call') return item;
     const call = item['call_id'];
-    const isNew = isText(call) && call !== '' && !known.has(call) && !(call in (session.jobs ?? {}));
+    const isNew = isName(call) && !known.has(call) && !jobOf(session, call);
     known.add(call);
     return isNew ? item : { ...item, call_id: randomUUID() };
   });
@@ -57,10 +57,41 @@ export function repeatable(items: readonly Fields[], session: Pick<StoredConvers
 function asTakenBack(item: Fields): Fields[] {
   const { type, role, content, name, arguments: args, encrypted_content } = item;
   if (type === 'function_call')
-    return isText(name) ? [{ ...item, arguments: isText(args) ? args : JSON.stringify(args ?? {}) }] : [];
+    return [{ ...item, name: String(name), arguments: isText(args) ? args : JSON.stringify(args ?? {}) }];
   if (type !== 'message') return type === 'reasoning' && encrypted_content ? [item] : [];
   const said = role === 'assistant' && isList(content) ? content.map(fields).flatMap(saidIn) : [];
   return said.length ? [{ ...item, content: said }] : [];
+}
+
+/** As all providers want names and ids. */
+const isName = (value: unknown): value is string => isText(value) && /^[\w-]{1,64}$/.test(value);
+
+/**
+ * The history as any provider takes it. Most refuse each request that holds a call by an impossible name, a thought from
+ * which nothing has come, or half an emoji.
+ */
+export function sendable(input: readonly Fields[]): Fields[] {
+  const items = input.map((item) => {
+    const { type, name, arguments: args } = item;
+    if (type !== 'function_call') return item;
+    const given = readJson(args);
+    const known = JSON.stringify(isObject(given) ? wellFormed(given) : {});
+    return { ...item, name: isName(name) ? name : 'unknown_tool', arguments: known };
+  });
+  let next: Fields | undefined;
+  const sent = items.toReversed().filter((item) => {
+    if (item['type'] === 'reasoning') return next?.['type'] === 'function_call' || isSaid(next);
+    next = item;
+    return true;
+  });
+  return wellFormed(sent.reverse()) as Fields[];
+}
+
+function wellFormed(value: unknown): unknown {
+  if (isText(value)) return value.replace(/\p{Surrogate}/gu, '\ufffd');
+  if (isList(value)) return value.map(wellFormed);
+  if (!isObject(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, wellFormed(each)]));
 }
 
 function saidIn({ text, refusal }: Fields): Fields[] {
@@ -85,6 +116,17 @@ export function newerHalf(input: readonly Fields[]): Fields[] {
 }
 
 export const withoutThoughts = (input: readonly Fields[]): Fields[] => input.filter(({ type }) => type !== 'reasoning');
+
+/** Of what was said all words, and the pictures of the newest message. */
+export function wordsAlone(input: readonly Fields[]): Fields[] {
+  const said = input.filter(({ role }) => role);
+  const newest = said.findLast(({ role }) => role === 'user');
+  return said.map((item) => {
+    const { content } = item;
+    if (item === newest || !isList(content)) return item;
+    return { ...item, content: content.filter((part) => fields(part)['type'] !== 'input_image') };
+  });
+}
 
 /** Gives every call of earlier requests an output: no model takes an input without. */
 export function closeCalls(session: StoredConversation): void {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import fc from 'fast-check';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { call, type ScriptedModel, startModel } from '../../../../tests/model.ts';
 import type { Fields } from '../../../model/reading.ts';
@@ -12,6 +13,7 @@ import { createTools } from './tools/tools.ts';
 
 const owner = 'mara';
 let model: ScriptedModel;
+let provider: string;
 let state: OwnerState;
 let events: { [Name in EventName]: { type: Name } & Events[Name] }[EventName][];
 /** The board that is open, and the plans that it has carried out. */
@@ -24,6 +26,7 @@ let board: {
 
 beforeEach(async () => {
   model = await startModel();
+  provider = 'openai';
   state = { sessions: [], preferences: { approvalMode: 'automatic', paused: false } };
   events = [];
   board = { key: 'stairs', plans: [] };
@@ -70,7 +73,7 @@ const start = () => {
   return createRuntime({
     ...{ store, tools, native },
     managed: { narrowEnabled: false, status: async () => ({ configured: false }) },
-    getConfig: async (provider: string) => (provider === 'openai' ? { key: 'k', model: 'scripted' } : {}),
+    getConfig: async (name: string) => (name === provider ? { key: 'k', model: 'scripted' } : {}),
     fetch: (url: URL, init: RequestInit) => fetch(`${model.address}/${url.pathname.split('/').at(-1)}`, init),
     publish: (_: string, type: EventName, data: object) => events.push(structuredClone({ type, ...data }) as never),
   } as unknown as RuntimeOptions);
@@ -81,7 +84,8 @@ const talk = async (runtime: Runtime, text: string, more: Fields = {}) => {
   const id = state.sessions[0]?.id ?? ((await runtime.route(owner, 'new', {})) as StoredConversation).id;
   await runtime.route(owner, 'send', { id, text, ...more });
 };
-const idle = (runtime: Runtime) => vi.waitFor(() => expect(runtime.isBusy()).toBe(false), 5000);
+const idle = (runtime: Runtime) =>
+  vi.waitFor(() => expect(runtime.isBusy()).toBe(false), { timeout: 5000, interval: 5 });
 const said = () => state.sessions[0]!.messages.map(({ role, text, status }) => [role, status ?? text].join(': '));
 const note = (text: string) => call('edit_board', { plan: { summary: text, actions: [{ kind: 'note', text }] } });
 const outputs = () =>
@@ -238,6 +242,67 @@ test.each([
   expect(() => passedOn({ input }, 'main')).not.toThrow();
 });
 
+/** What models answer that have lost their way. */
+const oddAnswers = (() => {
+  const one = <Value>(...values: Value[]) => fc.constantFrom(...values);
+  const plan = (text: string) => JSON.stringify({ plan: { summary: text, actions: [{ kind: 'note', text }] } });
+  const oddCall = fc.record({
+    type: one('function_call'),
+    name: one<unknown>(
+      'edit_board',
+      'inspect_board',
+      'functions.edit_board',
+      'edit board',
+      'toString',
+      '',
+      'a'.repeat(99),
+      5,
+    ),
+    arguments: one<unknown>('{}', '{"plan": {', '[]', 'null', '', {}, undefined, plan('Brass'), plan('\ud83d')),
+    call_id: one<unknown>('call_1', 'call_2', 'call 3.x', '', 'c'.repeat(99), 7, undefined),
+  });
+  const oddWords = fc.record({
+    type: one('message', 'message', undefined),
+    role: one('assistant', 'assistant', 'user', undefined),
+    content: one<unknown>(
+      [{ type: 'output_text', text: 'So.' }],
+      [{ text: 'Half \ud83d' }],
+      [{ text: ' ' }],
+      [],
+      'So.',
+    ),
+  });
+  const thought = fc.record({ type: one('reasoning'), encrypted_content: one('x', undefined), summary: one([]) });
+  const others = one<object>(
+    {},
+    { type: 'function_call_output', call_id: 'call_1', output: 'So.' },
+    { type: 'web_search_call' },
+  );
+  return fc.array(fc.array(fc.oneof(oddCall, oddCall, oddWords, thought, others), { maxLength: 4 }), { maxLength: 5 });
+})();
+
+test('whatever a model answers, its request ends with a sentence, and the next message is answered', async () => {
+  let left: object[][] = [];
+  await model.stop();
+  model = await startModel({ play: () => (left.shift() ?? ['Done.']) as string[] });
+  const runtime = await start();
+  const talks = fc.asyncProperty(oddAnswers, fc.constantFrom('openai', 'anthropic'), async (answers, whose) => {
+    provider = whose;
+    state.sessions = [];
+    left = [...answers];
+    model.refusals.length = 0;
+    await talk(runtime, 'Go');
+    await idle(runtime);
+    expect(said().at(-1)).toMatch(/^(assistant|error): \S/);
+    left = [];
+    await talk(runtime, 'Hello?');
+    await idle(runtime);
+    expect(said().at(-1)).toBe('assistant: Done.');
+    expect(model.refusals).toEqual([]);
+  });
+  await fc.assert(talks, { numRuns: 150 });
+}, 60_000);
+
 test('an answer that breaks off is asked for again, and shown once', async () => {
   const runtime = await start();
   model.breaksOff('A lamp of br');
@@ -324,6 +389,30 @@ test('what another model has thought is left out once it is refused', async () =
   const thoughts = model.requests.map(({ input }) => input.filter(({ type }) => type === 'reasoning').length);
   expect(thoughts).toEqual([0, 1, 0]);
   expect(JSON.stringify(model.requests)).not.toContain('rs_1');
+});
+
+test('whatever else a provider refuses of the history is left out once, and for no other reason', async () => {
+  const runtime = await start();
+  model.next(call('inspect_board'));
+  model.next('Brass.');
+  await talk(runtime, 'What is here?');
+  await idle(runtime);
+  const before = structuredClone(state.sessions[0]!.input!);
+  for (let tries = 0; tries < 2; tries++) model.fails(400, 'Your credit is too low.');
+  await talk(runtime, 'And now?');
+  await idle(runtime);
+  expect(said().at(-1)).toContain('Your credit is too low.');
+  const { input } = state.sessions[0]!;
+  expect(input!.slice(0, before.length)).toEqual(before);
+  input!.unshift({ type: 'computer_call', call_id: 'c1' });
+  for (let times = 0; times < 2; times++) {
+    model.next('Oak.');
+    await talk(runtime, 'Hello?');
+    await idle(runtime);
+    expect(said().at(-1)).toBe('assistant: Oak.');
+    expect(JSON.stringify(model.requests.at(-1)!.input)).toContain('What is here?');
+  }
+  expect(model.refusals).toHaveLength(1);
 });
 
 test('where the user wants to be asked, nothing changes before he has answered', async () => {

@@ -2,6 +2,7 @@
 // before the next step begins, so the application can end at any moment.
 
 import { type Fields, fields } from '../../../model/reading.ts';
+import { jsonBytes } from '../../../tables/validation/sizes.ts';
 import { boundToolResults } from '../../core/bounded-input.ts';
 import { snapshot } from '../../core/model-context.ts';
 import { progress } from '../copy.ts';
@@ -10,7 +11,17 @@ import { replyMarks, replyStyle } from '../reply-style.ts';
 import { boardSnapshotLine, refresh } from '../task-record.ts';
 import type { createCalls } from './calls.ts';
 import { instructions } from './instructions.ts';
-import { inputOf, isSaid, newerHalf, openCalls, plainInput, repeatable, withoutThoughts } from './model-input.ts';
+import {
+  inputOf,
+  isSaid,
+  newerHalf,
+  openCalls,
+  plainInput,
+  repeatable,
+  sendable,
+  withoutThoughts,
+  wordsAlone,
+} from './model-input.ts';
 import type { Model, ModelRequest, Say } from './models/model.ts';
 import type { ActiveRun, Tools } from './parts.ts';
 import { noteTold } from './seen.ts';
@@ -33,7 +44,7 @@ export async function converse(run: ActiveRun, model: Model, means: Means): Prom
   if (run.basic) {
     const items = await ask(run, model, () => plainRequest(run), means);
     inputOf(session).push(...items);
-    if (isSaid(items.at(-1))) return;
+    if (isSaid(withoutThoughts(items).at(-1))) return;
     throw silent();
   }
   let shownBoard: string | undefined;
@@ -77,26 +88,33 @@ const plainRequest = (run: ActiveRun): ModelRequest => ({
 async function ask(run: ActiveRun, model: Model, request: () => ModelRequest, { speaker, tell }: Means) {
   const { session } = run;
   const say = speaker(run);
-  for (;;)
+  /** What it has refused, and what has come since. */
+  let whole: readonly Fields[] | undefined;
+  for (;;) {
+    const { input: sent, ...rest } = request();
+    const { length } = inputOf(session);
     try {
-      return repeatable(await model.answer(run, request(), say), session);
+      return repeatable(await model.answer(run, { ...rest, input: sendable(sent) }, say), session);
     } catch (error) {
       const input = inputOf(session);
-      const known = run.basic ? undefined : mended(input, fields(error));
-      if (!known || known.length === 0 || known.length === input.length) throw error;
-      session.input = known;
-      if (known.length < withoutThoughts(input).length) tell(run, progress.compact);
+      whole = whole ? [...whole, ...input.slice(length)] : input;
+      const less = run.basic ? undefined : mended(input, fields(error));
+      // It is refused for another reason, so nothing of the conversation has to go.
+      session.input = less ?? [...whole];
+      if (!less) throw error;
+      if (less.length < withoutThoughts(input).length) tell(run, progress.compact);
       say('');
     }
+  }
 }
 
-/** What the model may take of an input that it has refused. */
+/** What the model may take of an input that it has refused: less each time, and nothing at the end. */
 function mended(input: readonly Fields[], { status, code, message }: Fields): Fields[] | undefined {
   if (status !== 400 && status !== 413) return undefined;
-  if (/context.{0,9}(length|window|limit)|too (long|large|many tokens)/i.test(`${code} ${message}`))
-    return newerHalf(input);
-  // What another model or key has thought is refused for good.
-  return withoutThoughts(input);
+  const isLong = /context.{0,9}(length|window|limit)|too (long|large|many tokens)/i.test(`${code} ${message}`);
+  // What another model or key has thought is refused for good, and so may be anything that was called long ago.
+  const ways = isLong ? [newerHalf] : [withoutThoughts, wordsAlone];
+  return ways.map((way) => way(input)).find((less) => less.length > 0 && jsonBytes(less) < jsonBytes(input));
 }
 
 /** The small model has reached its end: the main one goes on from what is known. */

@@ -4,7 +4,7 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { Explained } from '../../../bridge/explained.ts';
 import { demand, type Fields, fields } from '../../../model/reading.ts';
-import { repeatable } from '../../conversation/core/model-input.ts';
+import { repeatable, sendable } from '../../conversation/core/model-input.ts';
 import { sha256 } from '../../core/fingerprint.ts';
 import { describeFailure } from '../../failure.ts';
 import type { Plan } from '../../plan/plan.ts';
@@ -79,7 +79,7 @@ async function work(parts: Parts, run: Run): Promise<Reply> {
 
 function requestOf({ request, input, permissions, mustPropose }: Run, pass: number): Fields {
   const tool = pass === 0 && permissions.email ? 'search_email' : pass && mustPropose && 'propose_project_imports';
-  return { ...request, input, ...(tool && { tool_choice: { type: 'function', name: tool } }) };
+  return { ...request, input: sendable(input), ...(tool && { tool_choice: { type: 'function', name: tool } }) };
 }
 
 /** Tells the model what was wrong with its answer, as often as that may help. */
