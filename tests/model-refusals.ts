@@ -30,7 +30,7 @@ function refusalOfInput(input: readonly Item[]): string | undefined {
       known.add(id);
     } else if (type === 'function_call_output') {
       if (!open.delete(id)) return `No tool call found for function call output with call_id ${id}.`;
-      if (!output || output.length === 0) return `Missing '${where}.output'.`;
+      if (!output || (output as unknown[]).length === 0) return `Missing '${where}.output'.`;
     } else if (type === 'reasoning') {
       const next = input.slice(at).find((item) => item.type !== 'reasoning');
       const isFollowed = next?.type === 'function_call' || next?.['role'] === 'assistant';
@@ -38,7 +38,7 @@ function refusalOfInput(input: readonly Item[]): string | undefined {
       if (!isFollowed) return `'${where}' of type 'reasoning' was provided without its required following item.`;
     } else if (type === 'message') {
       if (!roles.includes(String(role))) return `Invalid '${where}.role'.`;
-      if (!content || content.length === 0) return `Missing '${where}.content'.`;
+      if (!content || (content as unknown[]).length === 0) return `Missing '${where}.content'.`;
       const own = role === 'assistant' ? ['output_text', 'refusal'] : ['input_text', 'input_image', 'input_file'];
       if (typeof content !== 'string' && !(content as Item[]).every(({ type }) => own.includes(type!)))
         return `Invalid '${where}.content'.`;
