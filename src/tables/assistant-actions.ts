@@ -11,6 +11,8 @@ export type ActionTraits = {
   readonly asks?: string;
   /** No step of undo takes it back. */
   readonly lasts?: true;
+  /** Done twice, it is as if it had been done once. */
+  readonly sets?: true;
 };
 
 /** Each of a sort of its own: those of records may come together, of all others there is one at a time. */
@@ -35,6 +37,7 @@ export const tableActions = {
   'table-row': { sort: 'records', ofTable: true, says: ['Add', 'record'] },
   'table-update-row': {
     sort: 'records',
+    sets: true,
     ofTable: true,
     says: ['Change', 'record'],
     overwrites(table, { id, values, sectionId }) {
@@ -43,8 +46,8 @@ export const tableActions = {
       return row && [cells, sectionId !== undefined && (row.sectionId ?? '')];
     },
   },
-  'table-move-rows': { sort: 'records', ofTable: true, says: ['Move', 'record'] },
-  'table-reorder-sections': { sort: 'records', ofTable: true, says: 'Put named groups into another order' },
+  'table-move-rows': { sort: 'records', sets: true, ofTable: true, says: ['Move', 'record'] },
+  'table-reorder-sections': { sort: 'records', sets: true, ofTable: true, says: 'Put named groups into another order' },
   'table-delete-row': {
     sort: 'records',
     ofTable: true,
@@ -53,6 +56,7 @@ export const tableActions = {
   },
   'table-update-column': {
     sort: 'records',
+    sets: true,
     ofTable: true,
     says: ['Change', 'field'],
     overwrites: (table, { id, column }) => picked(columnOf(table, id), fields(column)),
@@ -69,6 +73,7 @@ export const tableActions = {
   'table-section': { sort: 'records', ofTable: true, says: ['Add', 'named group'] },
   'table-update-section': {
     sort: 'records',
+    sets: true,
     ofTable: true,
     says: ['Change', 'named group'],
     overwrites: ({ sections }, { id, patch }) => picked(chosen(sections, [id])[0], fields(patch)),
@@ -81,6 +86,7 @@ export const tableActions = {
   },
   'table-settings': {
     sort: 'records',
+    sets: true,
     ofTable: true,
     says: 'Change the settings of a table',
     overwrites: (table, { name, timeZone }) => [name && table.name, timeZone && table.timeZone],
@@ -100,8 +106,8 @@ export const tableActions = {
   },
   'table-revoke-sharing': { sort: 'security', says: 'Let another board no longer read these records', lasts: true },
   'table-create': { sort: 'tables', says: ['Add', 'table'] },
-  'table-select': { sort: 'tables', says: 'Open another table', lasts: true },
-  'table-reorder': { sort: 'tables', says: 'Put tables into another order' },
+  'table-select': { sort: 'tables', sets: true, says: 'Open another table', lasts: true },
+  'table-reorder': { sort: 'tables', sets: true, says: 'Put tables into another order' },
   'table-delete': {
     sort: 'tables',
     says: ['Delete', 'table'],
@@ -110,8 +116,8 @@ export const tableActions = {
   'table-batch': { sort: 'batch', says: 'Add tables' },
   'table-view-save': { sort: 'views', ofTable: true, says: ['Save', 'view'] },
   'table-view-delete': { sort: 'views', ofTable: true, says: ['Delete', 'view'] },
-  'table-view-apply': { sort: 'view', ofTable: true, says: 'Show a table by another view' },
-  'table-view-settings': { sort: 'view', ofTable: true, says: 'Show a table otherwise' },
+  'table-view-apply': { sort: 'view', sets: true, ofTable: true, says: 'Show a table by another view' },
+  'table-view-settings': { sort: 'view', sets: true, ofTable: true, says: 'Show a table otherwise' },
   'table-template-save': { sort: 'templates', ofTable: true, says: ['Save', 'template'] },
   'table-template-apply': { sort: 'templates', ofTable: true, says: 'Set a table up by a template' },
   'table-template-delete': { sort: 'templates', says: ['Delete', 'template'] },

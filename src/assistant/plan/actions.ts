@@ -12,26 +12,26 @@ type Row = ActionTraits & {
 
 const tableRows = Object.fromEntries(
   Object.keys(tableActions).map((kind) => {
-    const { says, asks, lasts } = tableActionRow(kind);
-    return [kind, { family: 'table', says, ...(asks && { asks }), ...(lasts && { lasts }) }];
+    const { says, asks, lasts, sets } = tableActionRow(kind);
+    return [kind, { family: 'table', says, ...(asks && { asks }), ...(lasts && { lasts }), ...(sets && { sets }) }];
   }),
 ) as { readonly [Kind in keyof typeof tableActions]: Row & { readonly family: 'table' } };
 
 /** In the order in which models are told of them. */
 const rows = {
   note: { family: 'creation', says: ['Add', 'note'] },
-  move: { family: 'creation', says: ['Move', 'object'], overwrites: true },
+  move: { family: 'creation', says: ['Move', 'object'], sets: true, overwrites: true },
   command: { family: 'command', says: 'Use the board’s own buttons', lasts: true },
   ...tableRows,
-  'fit-groups': { family: 'layout', says: 'Fit groups to their contents' },
-  'arrange-grid': { family: 'layout', says: 'Arrange objects in a grid' },
-  'arrange-media': { family: 'layout', says: 'Arrange pictures and films' },
-  align: { family: 'layout', says: 'Align objects' },
-  distribute: { family: 'layout', says: 'Distribute objects' },
-  select: { family: 'selection', says: ['Select', 'object'], lasts: true },
+  'fit-groups': { family: 'layout', says: 'Fit groups to their contents', sets: true },
+  'arrange-grid': { family: 'layout', says: 'Arrange objects in a grid', sets: true },
+  'arrange-media': { family: 'layout', says: 'Arrange pictures and films', sets: true },
+  align: { family: 'layout', says: 'Align objects', sets: true },
+  distribute: { family: 'layout', says: 'Distribute objects', sets: true },
+  select: { family: 'selection', says: ['Select', 'object'], sets: true, lasts: true },
   delete: { family: 'selection', says: ['Delete', 'object'], overwrites: true },
   duplicate: { family: 'selection', says: ['Duplicate', 'object'] },
-  update: { family: 'edit', says: ['Change', 'object'], overwrites: true },
+  update: { family: 'edit', says: ['Change', 'object'], sets: true, overwrites: true },
   ungroup: { family: 'edit', says: ['Ungroup', 'object'], overwrites: true },
   stack: { family: 'edit', says: ['Restack', 'object'] },
   widget: { family: 'creation', says: ['Add', 'widget'] },

@@ -107,7 +107,8 @@ function requireFree<T extends Target>(scene: Scene, collection: 'items' | 'grou
   return target;
 }
 
-function requireFreeContents(scene: Scene, id: string): void {
+/** Of a group that is to move as a whole. */
+export function requireFreeContents(scene: Scene, id: string): void {
   if (descendantGroups(scene, id).some((group) => objectLocked(scene, 'groups', group)))
     throw new Error('A nested group is locked.');
   if (members(scene, id).some((item) => objectLocked(scene, 'items', item)))

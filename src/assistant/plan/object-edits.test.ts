@@ -94,6 +94,9 @@ test('edits follow each other on a copy', () => {
       'a0 b0@g #g',
     ],
     ['#g #h@g a0@h ~s1@g', [edit('ungroup #g')], 'a0@h ~s1 #h'],
+    // The frame begins 20 before what is in it.
+    ['#g #h@g a0@h ~s1@g b5', [edit('update #g', { patch: { x: 0 } })], 'a40@h b5 ~s41@g #g40 #h40@g'],
+    ['~s1 a0', [edit('update ~s', { patch: { x: 7 } })], 'a0 ~s7'],
   ];
   for (const [before, actions, after] of cases) expect(write(applyObjectEdits(read(before), actions))).toBe(after);
 });
@@ -120,17 +123,27 @@ test('what is moved up or down keeps its order', () => {
 
 test('names, styles and plain texts follow what is written', () => {
   const link = { start: 4, end: 8, key: 'href', value: 'https://x.y/' } as const;
-  const scene = board({ items: [note('n', { text: 'See here', textRuns: [link] }), note('l', { checklist: list })] });
+  const bold = { key: 'bold', value: true } as const;
+  const scene = board({
+    items: [
+      note('n', { text: 'See here', textRuns: [link] }),
+      note('l', { checklist: list }),
+      // Only the words around it were wrong.
+      note('s', { text: 'Teh big lapm', textRuns: [{ ...bold, start: 4, end: 7 }] }),
+    ],
+  });
   const { items, layers } = applyObjectEdits(normalizeLayers(scene), [
     edit('update n', { patch: { text: 'Look here' } }),
+    edit('update s', { patch: { text: 'The big lamp' } }),
     edit('update l', { patch: { checklist: { version: 1, items: [{ id: 'r', text: 'eggs', checked: false }] } } }),
     edit('update =layer-l', { patch: { name: 'To buy' } }),
   ]);
   expect(items).toMatchObject([
     { name: 'Look here', textRuns: [{ ...link, start: 5, end: 9 }] },
     { name: 'eggs', text: '☐ eggs' },
+    { name: 'The big lamp', textRuns: [{ ...bold, start: 4, end: 7 }] },
   ]);
-  expect(layers.map(({ name }) => name)).toEqual(['Look here', 'To buy']);
+  expect(layers.map(({ name }) => name)).toEqual(['Look here', 'To buy', 'The big lamp']);
 });
 
 test('the assistant sees the board without media, stills and points', () => {

@@ -3,16 +3,29 @@
 
 import { noteName } from '../../canvas/note-name.ts';
 import { sendItems, stackLayers } from '../../canvas/reordering.ts';
+import { moveUnit, selectionUnits } from '../../model/arrange.ts';
+import { shifted } from '../../model/drawings.ts';
 import { ungroup } from '../../model/grouping.ts';
 import { normalizeLayers, shiftItems } from '../../model/layers.ts';
+import { annotationBounds, groupBounds } from '../../model/layout.ts';
 import { type Fields, fields, isFlag, isObject, isWithin } from '../../model/reading.ts';
 import { validateRecord } from '../../model/record-validation.ts';
 import { checklistName, checklistText } from '../../model/rows.ts';
-import { type Collection, type Group, type Item, type Layer, limits, type Scene } from '../../model/scene.ts';
+import {
+  type Annotation,
+  type Collection,
+  type Group,
+  type Item,
+  type Layer,
+  limits,
+  type Scene,
+} from '../../model/scene.ts';
 import { copyScene } from '../../model/scene-copy.ts';
+import { withSceneIndex } from '../../model/scene-index.ts';
+import { runsAfter } from '../../model/text-merging.ts';
 import { Tree } from '../../model/tree.ts';
-import { shiftRuns } from '../../text/runs.ts';
 import type { KindOf } from './actions.ts';
+import { requireFreeContents } from './arrangement.ts';
 import type { Action } from './plan.ts';
 import { type Target, validateTargets } from './targets.ts';
 
@@ -50,7 +63,7 @@ function update(scene: Scene, targets: readonly Target[], { collection, patch: g
     if ('widget' in patch && (type !== 'note' || checklist)) throw new Error('Widget code belongs to a widget note.');
     if ('checklist' in patch && (type !== 'note' || widget))
       throw new Error('Checklist content belongs to a checklist note.');
-    Object.assign(target, patch);
+    Object.assign(target, collection === 'items' ? patch : placed(scene, collection as Collection, target, patch));
     if (patch['groupId'] === null) delete (target as Item).groupId;
     if (patch['parentId'] === null) delete (target as Group).parentId;
     validateRecord(collection as Collection, target);
@@ -60,13 +73,31 @@ function update(scene: Scene, targets: readonly Target[], { collection, patch: g
   }
 }
 
+/** Only items are where they say. Groups and drawings are moved with all that they are made of; answers what is left to set. */
+function placed(scene: Scene, collection: Collection, target: Target, { x, y, ...patch }: Fields): Fields {
+  const isGroup = collection === 'groups';
+  const isSized = 'w' in patch || 'h' in patch;
+  if (isSized && !isGroup) throw new Error('Only items and groups have w and h. Change the points or the textWidth.');
+  if (x !== undefined || y !== undefined) {
+    const drawing = target as Annotation;
+    if (collection === 'layers' || (!isGroup && drawing.parent)) throw new Error('This moves with what it belongs to.');
+    if (isGroup) requireFreeContents(scene, target.id);
+    const from = isGroup ? groupBounds(scene, target as Group) : annotationBounds(drawing);
+    const [dx, dy] = [Number(x ?? from.x) - from.x, Number(y ?? from.y) - from.y];
+    if (isGroup) withSceneIndex(scene, () => moveUnit(scene, selectionUnits(scene, [], [target.id])[0]!, dx, dy));
+    else drawing.points = shifted(drawing.points, dx, dy);
+  }
+  // Its frame follows what is in it, unless it was given one.
+  return isSized ? { ...groupBounds(scene, target as Group), manualFrame: true, ...patch } : patch;
+}
+
 /** What goes with a text when somebody writes it goes with it here too. */
 function followText(record: Item, before: string | undefined, patch: Fields): void {
   const { type, checklist, widget, palette } = record;
   if ('checklist' in patch) record.text = checklistText(record);
   else if (!('text' in patch)) return;
   if (record.textRuns && !('textRuns' in patch))
-    record.textRuns = shiftRuns(record.textRuns, before ?? '', record.text ?? '');
+    record.textRuns = runsAfter(record.textRuns, before ?? '', record.text ?? '');
   if (type === 'note' && !widget && !palette && !('name' in patch))
     record.name = checklist ? checklistName(checklist) : noteName(record.text ?? '');
 }

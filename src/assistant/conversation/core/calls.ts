@@ -5,6 +5,7 @@ import { demand, type Fields, fields, isList, isObject, isText, readJson } from 
 import { fingerprint, sha256 } from '../../core/fingerprint.ts';
 import { toolResult } from '../../core/model-context.ts';
 import { registerReplay } from '../../core/receipts.ts';
+import { actionRow } from '../../plan/actions.ts';
 import { titleOf } from '../../plan/title.ts';
 import { validatePlan } from '../../plan/validation.ts';
 import { Refusal } from '../../refusal.ts';
@@ -34,17 +35,21 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     const args = readJson(given || '{}');
     const isChange = !tools.readOnly.has(name);
     const signature = fingerprint(name, args);
-    const earlier = jobsOf(session).findLast(
-      (job) => job.signature === signature && job.requestId === requestId && job.status !== 'failed',
-    );
+    const earlier = mayRepeat(name, args)
+      ? undefined
+      : jobsOf(session).findLast(
+          (job) => job.signature === signature && job.requestId === requestId && job.status !== 'failed',
+        );
     const answer = (result: ToolResult) => {
       addOutput(session, id, result);
       return result;
     };
     // Before the name is looked up anywhere, or shown to the user.
     if (!isTool(name)) return answer(failed({ message: 'Unknown Quillfen tool.' }));
-    if (isChange && earlier?.status === 'completed' && !isUncertain(earlier))
-      return answer(registerReplay(session, earlier, id, requestId).result!);
+    if (isChange && earlier?.status === 'completed' && !isUncertain(earlier)) {
+      const { content } = registerReplay(session, earlier, id, requestId).result!;
+      return answer({ content: [{ type: 'text', text: notAgain }, ...content] });
+    }
     if (run.controller.signal.aborted)
       return answer(failed({ message: 'The user stopped the work before this call.' }));
 
@@ -246,6 +251,17 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
   }
 
   return { use, follow };
+}
+
+const notAgain =
+  'Nothing was made or changed this time: this very call was carried out before in this request, and below is its receipt from then. If the user wants several equal things, put all that are missing into one plan.';
+
+/** Whoever sets a title to A, to B and to A again wants A. What makes something, a model may also repeat by mistake. */
+function mayRepeat(name: string, args: unknown): boolean {
+  const { actions } = fields(fields(args)['plan']);
+  return (
+    name === 'open_board' || (isList(actions) && actions.every((each) => actionRow(String(fields(each)['kind']))?.sets))
+  );
 }
 
 /** Before the application was started anew, the board may have ended a little earlier than the conversation. */

@@ -132,15 +132,19 @@ test('the page can follow each word: a message comes before its text', async () 
   expect(events.filter(({ type }) => type === 'delta').length).toBeGreaterThan(1);
 });
 
-test('a change that the model repeats is made once', async () => {
+test('what the model makes twice is made once, and it hears so; what it sets is set each time', async () => {
   const runtime = await start();
-  model.next(note('Once'));
-  model.next(note('Once'));
+  const title = (text: string) =>
+    call('edit_board', {
+      plan: { summary: text, actions: [{ kind: 'update', collection: 'items', ids: ['n'], patch: { text } }] },
+    });
+  for (let times = 0; times < 2; times++) model.next(note('Once'));
+  for (const text of ['A', 'B', 'A']) model.next(title(text));
   model.next('Done.');
   await talk(runtime, 'Add it');
   await idle(runtime);
-  expect(board.plans).toHaveLength(1);
-  expect(outputs()[1]).toContain('Done.');
+  expect(board.plans.map(({ summary }) => summary)).toEqual(['Once', 'A', 'B', 'A']);
+  expect(outputs().filter((output) => output.startsWith('Nothing was made'))).toHaveLength(1);
 });
 
 test('after a change whose end nobody knows, the model has to look before it may try again', async () => {
