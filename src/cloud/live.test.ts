@@ -196,12 +196,21 @@ const film = board({
   items: [
     item('film', { type: 'video', videoComments: [comment('first')] }),
     item('list', { type: 'note', text: '☐ milk', name: 'milk', checklist: { version: 1, items: [row('milk')] } }),
+    item('clock', { type: 'note', text: 'Widget: clock', widget: { version: 1, html: '<p>', css: 'p {', js: '' } }),
+    item('plan', { type: 'note', text: 'Oak?' }),
   ],
 });
 const at = ({ items }: Pick<Shared, 'items'>, id: string): Item => items.find((one) => one.id === id)!;
 const ids = (list: readonly { readonly id: string }[] = []): string[] => list.map(({ id }) => id);
 
-/** Each writes in a field of his own, and everybody in the same lists. */
+/** Puts a word of its own behind one of those that are there. */
+const withWord = (text: string, word: string, place: number): string =>
+  text
+    .split(' ')
+    .toSpliced(place + 1, 0, word)
+    .join(' ');
+
+/** Each writes in a field of his own, and everybody in the same lists and texts. */
 const work: Record<string, (scene: Scene, id: string, value: number) => void> = {
   place(scene, id, value) {
     at(scene, 'film')[id.startsWith('a') ? 'x' : 'y'] = value;
@@ -222,12 +231,37 @@ const work: Record<string, (scene: Scene, id: string, value: number) => void> = 
     list.checklist = { version: 1, items: list.checklist!.items.toSpliced(value, 0, row(id)) };
     Object.assign(list, { text: checklistText(list), name: checklistName(list.checklist) });
   },
+  rowText(scene, id, value) {
+    const list = at(scene, 'list');
+    const items = list.checklist!.items.map((one) =>
+      one.id === 'milk' ? { ...one, text: withWord(one.text, id, value) } : one,
+    );
+    list.checklist = { version: 1, items };
+    Object.assign(list, { text: checklistText(list), name: checklistName(list.checklist) });
+  },
+  code(scene, id, value) {
+    const clock = at(scene, 'clock');
+    const part = value % 2 ? 'html' : 'css';
+    clock.widget = { ...clock.widget!, [part]: withWord(clock.widget![part], id, value) };
+  },
+  note(scene, id, value) {
+    const plan = at(scene, 'plan');
+    plan.text = withWord(plan.text!, id, value);
+  },
 };
 
-test('each works as if alone: places, comments, replies and rows of all are there, once, and undo takes only its own', () => {
+const texts: ((scene: Shared) => string)[] = [
+  (scene) => at(scene, 'list').checklist!.items.find(({ id }) => id === 'milk')!.text,
+  (scene) => at(scene, 'clock').widget!.html,
+  (scene) => at(scene, 'clock').widget!.css,
+  (scene) => at(scene, 'plan').text!,
+];
+const wordsIn = (text: string): readonly string[] => text.match(/\S+/g) ?? [];
+
+test('each works as if alone: places, comments, replies, rows and words of all are there, once, and undo takes only its own', () => {
   const step = fc.record({
     who: fc.nat(1),
-    what: fc.constantFrom(...Object.keys(work), 'undo', 'redo', 'send', 'merge', 'merge'),
+    what: fc.constantFrom(...Object.keys(work), 'undo', 'redo', 'send', 'ask', 'merge', 'merge'),
     value: fc.nat(3),
     lost: fc.constantFrom(undefined, 'request' as const, 'answer' as const),
   });
@@ -239,9 +273,12 @@ test('each works as if alone: places, comments, replies and rows of all are ther
       for (const [nth, { who, what, value, lost }] of list.entries()) {
         const member = members[who]!;
         if (what === 'send') member.send(lost);
+        else if (what === 'ask') member.ask(false);
         else if (what === 'merge') {
           member.hear(value);
           member.merge();
+          // Not even until the service has been heard.
+          for (const read of texts) expect(wordsIn(read(member.now))).toEqual([...new Set(wordsIn(read(member.now)))]);
         } else
           for (const one of [member, alone[who]!]) {
             if (what === 'undo' || what === 'redo') one.travel(what);
@@ -258,6 +295,10 @@ test('each works as if alone: places, comments, replies and rows of all are ther
       ];
       for (const read of lists)
         expect(ids(read(end)).toSorted()).toEqual([...new Set([...ids(read(a)), ...ids(read(b))])].toSorted());
+      for (const read of texts) {
+        const [all, ofA, ofB] = [end, a, b].map((scene) => wordsIn(read(scene)));
+        expect(all!.toSorted()).toEqual([...new Set([...ofA!, ...ofB!])].toSorted());
+      }
       expect(at(end, 'list').text).toBe(checklistText(at(end, 'list')));
     }),
     { numRuns: 1000 },
@@ -319,6 +360,29 @@ test('whoever writes keeps his words when somebody deletes the note, whoever is 
     expect(texts(settled(service, [bob, ann]))).toEqual([]);
     for (const other of others) expect(texts(meet(other, first, isUnsent).service.board)).toEqual([]);
   }
+});
+
+test('a row in which somebody writes outlives its removal, and nothing else does', () => {
+  const rows = (of: (rows: readonly ChecklistRow[]) => ChecklistRow[]) => (scene: Scene) => {
+    const list = at(scene, 'list');
+    list.checklist = { version: 1, items: of(list.checklist!.items) };
+    list.text = checklistText(list);
+  };
+  const change = (fields: Partial<ChecklistRow>) => rows(([milk, ...more]) => [{ ...milk!, ...fields }, ...more]);
+  for (const [what, left] of [
+    [change({ text: 'milk, two' }), ['milk, two', 'oil']],
+    [change({ checked: true }), ['oil']],
+  ] as const)
+    for (const isFirst of [true, false]) {
+      const service = new Service(film);
+      const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];
+      ann.edit(rows((all) => [...all, row('oil')]));
+      settled(service, [ann, bob]);
+      ann.edit(what);
+      bob.edit(rows((all) => all.slice(1)));
+      const end = settled(service, isFirst ? [ann, bob] : [bob, ann]);
+      expect(at(end, 'list').checklist!.items.map(({ text }) => text)).toEqual(left);
+    }
 });
 
 test('comments, replies and drawings bring back a film that somebody deletes at the same moment, and nothing else does', () => {

@@ -2,7 +2,7 @@
 // how much of the page's own board they tell. Any number of people edit at once, each as if alone; whatever arrives late,
 // twice or never, all come to the same board in the end. Nothing here waits or sends: each function answers what is next.
 
-import { accepted, acceptedAgain, inLayers } from '../model/accepted.ts';
+import { accepted, inLayers } from '../model/accepted.ts';
 import { apply, type Change, compare, forOthers, type Shared, shared } from '../model/changes.ts';
 import { fields, isText } from '../model/reading.ts';
 import type { Asset, Item, Scene } from '../model/scene.ts';
@@ -122,7 +122,7 @@ export function heard(live: Live, news: News): Live | undefined {
 export function merged(live: Live, now: Shared): { readonly live: Live; readonly board: Shared } {
   const mine = forOthers(live.told, now);
   let next = live.board;
-  for (const { changes } of live.pending) next = acceptedAgain(next, changes).board;
+  for (const { changes } of live.pending) next = accepted(next, changes, true).board;
   const told = withRecordsOf(now, next);
   // From now on both share their records, and comparing them costs next to nothing.
   const board = live.pending.length ? live.board : told;

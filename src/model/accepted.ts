@@ -16,7 +16,7 @@ import {
 } from './changes.ts';
 import { idsOf } from './ids.ts';
 import { isInOrder, normalizeLayers } from './layers.ts';
-import { demand, fields, isList, isObject, isText } from './reading.ts';
+import { demand, fields, isList, isObject } from './reading.ts';
 import { isSound } from './record-validation.ts';
 import { type Collection, limits } from './scene.ts';
 import { seenByOthers, sharedAfter } from './shared.ts';
@@ -28,9 +28,12 @@ export type Accepted = {
   readonly changes: readonly Change[];
 };
 
-/** Fails only if the list is no list of changes. A valid board stays valid. */
-export function accepted(board: Shared, changes: readonly Change[]): Accepted {
-  const next = mended(board, carriedOut(board, fitted(board, withoutOwn(changes))));
+/**
+ * Fails only if the list is no list of changes. A valid board stays valid. `isAgain`: the board may hold the list already,
+ * since its answer can have been lost.
+ */
+export function accepted(board: Shared, changes: readonly Change[], isAgain = false): Accepted {
+  const next = mended(board, carriedOut(board, fitted(board, withoutOwn(changes)), isAgain));
   let effect: readonly Change[] | undefined;
   return {
     board: next,
@@ -41,21 +44,8 @@ export function accepted(board: Shared, changes: readonly Change[]): Accepted {
   };
 }
 
-/**
- * The same for a list that the board may hold already, since its answer can have been lost. Whatever else it does can be
- * done twice, but its words would stand there twice.
- */
-export const acceptedAgain = (board: Shared, changes: readonly Change[]): Accepted =>
-  accepted(
-    board,
-    changes.filter(({ collection, id, set, had }) => {
-      const text = set?.['text'];
-      return !isText(text) || !had || fields(board[collection].find((record) => record.id === id))['text'] !== text;
-    }),
-  );
-
-const carriedOut = (board: Shared, changes: readonly Change[]): Shared =>
-  changes.length ? sharedAfter(apply(board, changes)) : board;
+const carriedOut = (board: Shared, changes: readonly Change[], isAgain?: boolean): Shared =>
+  changes.length ? sharedAfter(apply(board, changes, isAgain)) : board;
 
 /** Lists that took effect before, as JSON. */
 export function carriedOutAgain(board: Shared, lists: readonly string[]): Shared {

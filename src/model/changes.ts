@@ -1,9 +1,9 @@
 // The difference between two moments of a board, as a list of changes that others can carry out, and the
 // guarded list that undoes an edit.
 
-import { type Applied, apply, type Change, hasNewWordsIn, knownOf, mediaIn, mostChanges } from './apply.ts';
+import { type Applied, apply, type Change, knownOf, mediaIn, mostChanges } from './apply.ts';
 import { idsOf, placesOf } from './ids.ts';
-import { mergedFields } from './merging.ts';
+import { hasNewWords, mergedFields } from './merging.ts';
 import { moves } from './moves.ts';
 import { type Collection, collections, type Scene } from './scene.ts';
 import { isShared, own, type Shared, same, sameFields, shared } from './shared.ts';
@@ -100,7 +100,7 @@ export function forOthers(before: Shared, after: Shared, isUndo = false): Change
     if (!from) return change;
     if (change.remove) return withKnown(change, from, drawings);
     const had = listsIn(from, change);
-    const rest = hasNewWordsIn(from, { ...from, ...change.set }) && untouched(from, change);
+    const rest = hasNewWords(from, { ...from, ...change.set }) && untouched(from, change);
     return { ...change, ...(had && { had }), ...(rest && { rest }) };
   });
   const under = isUndo ? [] : drawnOn(changes, before, after);

@@ -1,14 +1,39 @@
-// Lists within a record, such as the comments of a video or the rows of a checklist. They travel whole, together with
-// the list that the sender had: so what others did to other entries at the same moment stays.
+// What several people may work on within one record: lists, such as the comments of a video or the rows of a checklist,
+// and the code of a widget. They travel whole, together with what the sender had: so what others did to other entries and
+// words at the same moment stays.
 
 import { moved, moves } from './moves.ts';
-import { type Fields, isObject } from './reading.ts';
+import { type Fields, fields, isList, isObject, isText } from './reading.ts';
+import { limits } from './scene.ts';
 import { own, same } from './shared.ts';
+import { startOf } from './start-of.ts';
+import { mergeText, type Work } from './text-merging.ts';
 
 type Entry = Fields & { readonly id: string };
 
-/** The fields that hold such lists, and the text, which is merged letter by letter. */
-export const mergedFields: readonly string[] = ['videoComments', 'reviewComments', 'checklist', 'text'];
+/** The fields that hold them, and the text. */
+export const mergedFields: readonly string[] = ['videoComments', 'reviewComments', 'checklist', 'widget', 'text'];
+
+/** The texts in them, which are merged word by word, and how long they may be. */
+const texts = new Map([
+  ['text', limits.rowText],
+  ...['html', 'css', 'js'].map((part): [string, number] => [part, limits.widgetPart]),
+]);
+/** Where words stand in a record. A checklist says its own in its text as well. */
+const said = [...texts.keys(), 'widget', 'videoComments', 'reviewComments', 'replies'];
+
+/**
+ * Are there words, in a record or in part of one, that weren't there? Blanks and the ticks of a checklist don't count, nor
+ * that all words have gone.
+ */
+export function hasNewWords(before: unknown, after: unknown): boolean {
+  if (before === after) return false;
+  const words = (text: unknown): string => (isText(text) ? text.replace(/[☐☑\s]/g, '') : '');
+  if (isText(after)) return words(after) !== '' && words(before) !== words(after);
+  if (!isList(after)) return said.some((field) => hasNewWords(own(fields(before), field), own(fields(after), field)));
+  const known = new Map((isList(before) ? before : []).map((entry) => [fields(entry)['id'], entry]));
+  return after.some((entry) => hasNewWords(known.get(fields(entry)['id']), entry));
+}
 
 const isEntries = (value: unknown): value is readonly Entry[] =>
   Array.isArray(value) && value.every((entry) => isObject(entry) && typeof entry['id'] === 'string');
@@ -17,21 +42,26 @@ const isEntries = (value: unknown): value is readonly Entry[] =>
  * What made `mine` of what I `had`, done to `theirs`. Where both of us changed the same, mine counts; when I only take
  * something back, theirs.
  */
-export function merge(had: unknown, mine: unknown, theirs: unknown, isUndo: boolean): unknown {
+export function merge(had: unknown, mine: unknown, theirs: unknown, isUndo: boolean, work: Work): unknown {
   if (same(had, theirs)) return mine;
   if (same(had, mine)) return theirs;
-  if (isEntries(had) && isEntries(mine) && isEntries(theirs)) return mergeEntries(had, mine, theirs, isUndo);
-  if (isObject(had) && isObject(mine) && isObject(theirs)) return mergeFields(had, mine, theirs, isUndo);
+  if (isEntries(had) && isEntries(mine) && isEntries(theirs)) return mergeEntries(had, mine, theirs, isUndo, work);
+  if (isObject(had) && isObject(mine) && isObject(theirs)) return mergeFields(had, mine, theirs, isUndo, work);
   return isUndo ? theirs : mine;
 }
 
-function mergeFields(had: Fields, mine: Fields, theirs: Fields, isUndo: boolean): Fields {
+function mergeFields(had: Fields, mine: Fields, theirs: Fields, isUndo: boolean, work: Work): Fields {
   const result = new Map(Object.entries(theirs));
   for (const field of new Set([...Object.keys(had), ...Object.keys(mine)])) {
     // A first reply brings the list of replies with it.
     const [was, is, now] = [had, mine, theirs].map((record) => own(record, field));
     const lists = [was, is, now].filter(Array.isArray).length > 0;
-    const value = lists ? merge(was ?? [], is ?? [], now ?? [], isUndo) : merge(was, is, now, isUndo);
+    const longest = isText(was) && isText(is) && isText(now) && texts.get(field);
+    const value = longest
+      ? startOf(mergeText(was, is, now, isUndo, undefined, work), longest)
+      : lists
+        ? merge(was ?? [], is ?? [], now ?? [], isUndo, work)
+        : merge(was, is, now, isUndo, work);
     if (value === undefined) result.delete(field);
     else result.set(field, value);
   }
@@ -43,16 +73,20 @@ function mergeEntries(
   mine: readonly Entry[],
   theirs: readonly Entry[],
   isUndo: boolean,
+  work: Work,
 ): readonly Entry[] {
   const [before, after, now] = [had, mine, theirs].map((list) => new Map(list.map((entry) => [entry.id, entry])));
   const merged = theirs.flatMap((entry) => {
     const [was, is] = [before!.get(entry.id), after!.get(entry.id)];
-    if (was && is) return merge(was, is, entry, isUndo) as Entry;
-    const isRemoved = was && !(isUndo && !same(was, entry));
+    if (was && is) return merge(was, is, entry, isUndo, work) as Entry;
+    // Words count for more than removals.
+    const isRemoved = was && !(isUndo ? !same(was, entry) : hasNewWords(was, entry));
     return isRemoved ? [] : entry;
   });
-  const added = mine.filter(({ id }) => !before!.has(id));
-  const kept = had.filter(({ id }) => after!.has(id));
+  const isBack = (entry: Entry): boolean => !isUndo && !now!.has(entry.id) && hasNewWords(before!.get(entry.id), entry);
+  const added = mine.filter((entry) => !before!.has(entry.id) || isBack(entry));
+  const isNew = new Set(added);
+  const kept = had.filter(({ id }) => after!.has(id) && !isNew.has(after!.get(id)!));
   const ids = (entries: readonly Entry[]): string[] => entries.map(({ id }) => id);
   return moved([...merged, ...added.filter(({ id }) => !now!.has(id))], moves(ids([...kept, ...added]), ids(mine)));
 }

@@ -2,9 +2,9 @@
 
 import { boardL } from '../../tests/board-l.ts';
 import { median, report } from '../../tests/measure.ts';
-import { board, drawing } from '../../tests/small-scene.ts';
+import { board, drawing, item } from '../../tests/small-scene.ts';
 import { accepted } from './accepted.ts';
-import { apply, type Change, diff, restore, reversal, shared } from './changes.ts';
+import { apply, type Change, diff, forOthers, restore, reversal, type Shared, shared } from './changes.ts';
 import { normalizeLayers } from './layers.ts';
 import { marqueeGroups, marqueeSelection } from './marquee.ts';
 import { strokePath } from './outlines.ts';
@@ -89,6 +89,20 @@ report(
   '60,000 changes to 50,000 drawings / 6000 changes',
   median(() => apply(drawings, many)) / median(() => apply(drawings, few)),
   12,
+);
+
+// Whoever merges them is the service, for which all others wait.
+const rowsOf = (words: string): Shared => {
+  const items = Array.from({ length: 500 }, (_, at) => ({ id: `r${at}`, text: words.repeat(660), checked: false }));
+  return shared(board({ items: [item('list', { type: 'note', checklist: { version: 1, items } })] }));
+};
+const [had, theirs] = [rowsOf('ab ab '), rowsOf('ac ad ')];
+const written = forOthers(had, rowsOf('ab ac '));
+report(
+  'Two who rewrite 500 rows of repeated words',
+  median(() => accepted(theirs, written).board),
+  150,
+  ' ms',
 );
 
 const area = { x: 0, y: 0, w: 60_000, h: 40_000 };

@@ -6,13 +6,17 @@ import type { TextRun } from './scene.ts';
 /** `text` stands where [start, end) stood. Both count UTF-16 units. */
 type Hunk = { readonly start: number; readonly end: number; readonly text: string };
 
-/**
- * How much comparing texts may take, as the steps that are left. Whoever does many things to a board in one list shares
- * them among all: texts that repeat themselves would else keep everybody waiting. Without any left, texts that differ
- * count as rewritten.
- */
-export type Effort = { left: number };
-export const usualEffort = (): Effort => ({ left: 20_000_000 });
+/** What all changes of one list share while they are carried out. */
+export type Work = {
+  /**
+   * How much comparing texts may take, in steps: those that repeat themselves would else keep everybody waiting. Without
+   * any left, texts that differ count as rewritten.
+   */
+  left: number;
+  /** The list may have been carried out before, and its answer lost: words of it that are there already are its own. */
+  readonly isAgain: boolean;
+};
+export const begunWork = (isAgain = false): Work => ({ left: 8_000_000, isAgain });
 
 /**
  * What made `mine` of what I `had`, done to `theirs`. Where both rewrote the same words, both versions stay. `own` is what
@@ -24,16 +28,17 @@ export function mergeText(
   theirs: string,
   isUndo: boolean,
   own?: Stretch,
-  effort = usualEffort(),
+  work = begunWork(),
 ): string {
   if (had === theirs) return mine;
   if (had === mine) return theirs;
-  const onward = own && !isUndo ? writtenOn(had, mine, theirs, own, effort) : undefined;
+  if (work.isAgain && mine === theirs) return mine;
+  const onward = own && !isUndo ? writtenOn(had, mine, theirs, own, work) : undefined;
   if (onward !== undefined) return onward;
-  const ours = hunks(had, mine, words, effort);
+  const ours = hunks(had, mine, words, work);
   // Two can correct the same mistake. What both say counts for each of them.
   if (mine === theirs && (isUndo || !ours.every((hunk) => isNewWords(had, hunk)))) return mine;
-  const others = hunks(had, theirs, words, effort);
+  const others = hunks(had, theirs, words, work);
   let merged = '';
   let at = 0;
   let isMixed = false;
@@ -46,7 +51,7 @@ export function mergeText(
     const inside = (hunk: Hunk): boolean => hunk.start >= start && hunk.end <= end && isAt(hunk, start, end);
     const [own, other] = [ours.filter(inside), others.filter(inside)];
     add(had.slice(at, start), false);
-    add(both(had, { start, end }, own, other, isUndo), own.length > 0 && other.length > 0);
+    add(both(had, { start, end }, own, other, isUndo, work.isAgain), own.length > 0 && other.length > 0);
     at = end;
   }
   add(had.slice(at), false);
@@ -76,13 +81,7 @@ const mostPlaces = 100;
  * Goes on with my own words where they stand in `theirs`, although others may have begun alike at the same place. Nothing
  * if more has changed than what is written there.
  */
-function writtenOn(
-  had: string,
-  mine: string,
-  theirs: string,
-  [start, end]: Stretch,
-  effort: Effort,
-): string | undefined {
+function writtenOn(had: string, mine: string, theirs: string, [start, end]: Stretch, work: Work): string | undefined {
   const [before, words, after] = [had.slice(0, start), had.slice(start, end).trimEnd(), had.slice(end)];
   const within = (text: string): string | undefined =>
     text.startsWith(before) && text.slice(start).endsWith(after)
@@ -91,8 +90,8 @@ function writtenOn(
   const [next, all] = [within(mine), within(theirs)];
   if (!words || next === undefined || all === undefined) return undefined;
   // As long as it may take to find them.
-  effort.left -= words.length * all.length;
-  if (effort.left < 0) return undefined;
+  work.left -= words.length * all.length;
+  if (work.left < 0) return undefined;
   const found: { at: number; rest: string }[] = [];
   for (let at = all.indexOf(words); at >= 0 && found.length < mostPlaces; at = all.indexOf(words, at + 1))
     found.push({ at, rest: all.slice(at + words.length) });
@@ -111,11 +110,11 @@ function writtenOn(
 type Place = { readonly start: number; readonly end: number };
 
 /** What stands in a place that one of us has changed, or both. */
-function both(text: string, place: Place, ours: Hunk[], others: Hunk[], isUndo: boolean): string {
+function both(text: string, place: Place, ours: Hunk[], others: Hunk[], isUndo: boolean, isAgain: boolean): string {
   const own = replaced(text, ours, place);
   const other = replaced(text, others, place);
   if (!others.length) return own;
-  if (!ours.length) return other;
+  if (!ours.length || (isAgain && other.includes(own))) return other;
   // What is typed stays with the letter before it. Both may have begun with the same blank: it counts once, and would be
   // missing between them.
   if (place.start === place.end) return isUndo ? own + other : sideBySide(own, other);
@@ -124,7 +123,19 @@ function both(text: string, place: Place, ours: Hunk[], others: Hunk[], isUndo: 
   if (others.every(isRemoval) && ours.every(isInsertion)) return ours.map((hunk) => hunk.text).join('');
   // An undo takes nothing from what somebody else has rewritten.
   if (isUndo || other === own || other.startsWith(`${own} `) || other.endsWith(` ${own}`)) return other;
-  return sideBySide(own, other);
+  return goneOn(text.slice(place.start, place.end), own, other) ?? sideBySide(own, other);
+}
+
+/** Two who go on behind the same word: it stands there once, and a full stop of the one ends what the other says. */
+function goneOn(word: string, own: string, other: string): string | undefined {
+  if (!own.startsWith(word) || !other.startsWith(word)) return undefined;
+  const added = [own, other].map((text) => text.slice(word.length));
+  const isSign = (text: string): boolean => !/[\p{L}\p{N}]/u.test(text);
+  const isOfWord = (text: string): boolean => /^[\p{L}\p{N}]/u.test(text);
+  // Letters of both would make one word of two.
+  if (added.every(isOfWord)) return undefined;
+  const [first, last] = isOfWord(added[1]!) || isSign(added[0]!) ? [added[1]!, added[0]!] : [added[0]!, added[1]!];
+  return word + (isSign(last) && first.endsWith(last) ? first : first + last);
 }
 
 /** With a blank between them, where words need one. */
@@ -183,7 +194,7 @@ const letters: Parts = { each: /./gsu, border: /[^\ud800-\udfff]/ };
 const stepsToSplit = 10;
 
 /** What makes one text of another, in order: as little as possible. */
-function hunks(from: string, to: string, parts: Parts, effort: Effort): Hunk[] {
+function hunks(from: string, to: string, parts: Parts, work: Work): Hunk[] {
   const isWithin = (at: number): boolean => at < from.length && !parts.border.test(from[at]!);
   let start = 0;
   while (start < from.length && start < to.length && from[start] === to[start]) start++;
@@ -192,12 +203,12 @@ function hunks(from: string, to: string, parts: Parts, effort: Effort): Hunk[] {
   while (end > start && last > start && from[end - 1] === to[last - 1]) [end, last] = [end - 1, last - 1];
   while (isWithin(end)) [end, last] = [end + 1, last + 1];
   const [was, is] = [from.slice(start, end), to.slice(start, last)];
-  effort.left -= stepsToSplit * (was.length + is.length);
-  if (effort.left < 0) return [{ start, end, text: is }];
+  work.left -= stepsToSplit * (was.length + is.length);
+  if (work.left < 0) return [{ start, end, text: is }];
   const [old, now] = [was, is].map((text) => text.match(parts.each) ?? []);
   const found: Hunk[] = [];
   let [x, y, at, stayed] = [0, 0, start, ''];
-  for (const stretch of [...kept(old!, now!, effort), { x: old!.length, y: now!.length, length: 0 }]) {
+  for (const stretch of [...kept(old!, now!, work), { x: old!.length, y: now!.length, length: 0 }]) {
     const [gone, text] = [old!.slice(x, stretch.x).join(''), now!.slice(y, stretch.y).join('')];
     [x, y] = [stretch.x + stretch.length, stretch.y + stretch.length];
     if (gone || text) {
@@ -219,7 +230,7 @@ type Kept = { readonly x: number; readonly y: number; readonly length: number };
 const mostDifferences = 1000;
 
 /** The shortest way from one text to the other (Myers 1986). */
-function kept(from: readonly string[], to: readonly string[], effort: Effort): Kept[] {
+function kept(from: readonly string[], to: readonly string[], work: Work): Kept[] {
   if (!from.length || !to.length) return [];
   const reached: Int32Array[] = [];
   // By how much further the way has come in one text than in the other.
@@ -235,8 +246,8 @@ function kept(from: readonly string[], to: readonly string[], effort: Effort): K
       while (x < from.length && x - k < to.length && from[x] === to[x - k]) x++;
       furthest[middle + k] = x;
       if (x >= from.length && x - k >= to.length) return wayBack(reached, from.length, to.length);
-      effort.left -= x - first + 1;
-      if (effort.left < 0) return [];
+      work.left -= x - first + 1;
+      if (work.left < 0) return [];
     }
   }
   return [];
@@ -262,8 +273,8 @@ function wayBack(reached: readonly Int32Array[], x: number, y: number): Kept[] {
 }
 
 /** The styles of a text after it has become another one. */
-export function runsAfter(runs: readonly TextRun[], before: string, after: string, effort = usualEffort()): TextRun[] {
-  return hunks(before, after, letters, effort)
+export function runsAfter(runs: readonly TextRun[], before: string, after: string, work = begunWork()): TextRun[] {
+  return hunks(before, after, letters, work)
     .toReversed()
     .reduce<TextRun[]>(
       (styled, { start, end, text: { length } }) => {

@@ -6,7 +6,7 @@ import type { TeamBoard } from '../../boards/core/open-board.ts';
 import { spoken } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import type { OnProgress } from '../../media/progress.ts';
-import { acceptedAgain } from '../../model/accepted.ts';
+import { accepted } from '../../model/accepted.ts';
 import { apply, type Change, compare, mediaIn, type Shared, shared } from '../../model/changes.ts';
 import { isList } from '../../model/reading.ts';
 import { collections } from '../../model/scene.ts';
@@ -114,7 +114,7 @@ export class LiveBoard {
     await this.#take(answer);
     const { journal, keepForUser } = this.#options;
     if (journal.operations.length && this.team.access === 'viewer') {
-      const mine = journal.operations.reduce((board, { changes }) => acceptedAgain(board, changes).board, this.board);
+      const mine = journal.operations.reduce((board, { changes }) => accepted(board, changes, true).board, this.board);
       // From the next time on the board opens as for every other viewer.
       await keepForUser(mine).then(() => journal.setAside(), console.error);
       throw new Error('Your pending edits are preserved, but this board is now view-only.');

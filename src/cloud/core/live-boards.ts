@@ -13,7 +13,7 @@ import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { adoptAsset, findAsset, publicAssets } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
-import { acceptedAgain } from '../../model/accepted.ts';
+import { accepted } from '../../model/accepted.ts';
 import type { Shared } from '../../model/changes.ts';
 import { isolated } from '../../model/isolated.ts';
 import type { Item, Scene } from '../../model/scene.ts';
@@ -164,7 +164,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     let { scene } = copy;
     const media: LocalMedium[] = [...copy.assets, ...journal.media];
     for (const edit of journal.operations) {
-      scene = acceptedAgain(scene, edit.changes).board;
+      scene = accepted(scene, edit.changes, true).board;
       media.push(...edit.assets);
     }
     for (const medium of media) {
