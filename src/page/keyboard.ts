@@ -69,6 +69,23 @@ export const isWriting = (): boolean => {
   return now !== substitute && !!now?.matches(':read-write, iframe');
 };
 
+/**
+ * For what closes by itself, perhaps under the user's hands: his next keys were meant for it. So the board gets none until he
+ * has pressed something, or Escape or Tab.
+ */
+export function leaveNoKeys(): void {
+  const here = new AbortController();
+  const { signal } = here;
+  addEventListener('pointerdown', () => here.abort(), { capture: true, signal });
+  const drop = (event: KeyboardEvent): void => {
+    if (isWriting()) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (/^(Escape|Tab)$/.test(event.key)) here.abort();
+  };
+  addEventListener('keydown', drop, { capture: true, signal });
+}
+
 /** Nobody has chosen what has the focus now: whoever closes may give it back to where it was. */
 export const isKeyboardFree = (): boolean => [document.body, substitute].includes(document.activeElement);
 

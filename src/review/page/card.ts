@@ -1,8 +1,7 @@
 // One comment in the feed, with its replies and what can be done with it. Its element lives as long as the comment,
 // so that a half-typed reply and the focus stay.
 
-import { edit } from '../../canvas/page/board/edits.ts';
-import { type Item, limits, type ReviewComment } from '../../model/scene.ts';
+import { limits, type ReviewComment } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
 import { uid } from '../../page/ids.ts';
 import { textPainted } from '../../text/page/paint.ts';
@@ -16,6 +15,8 @@ import {
   visibility,
 } from '../comments.ts';
 import { removeButton, say, textButton } from './controls.ts';
+import { drafts } from './drafts.ts';
+import { editItem } from './session.ts';
 import { author, reviewLabel } from './settings.ts';
 
 type CardState = { readonly isActive: boolean; readonly isEditable: boolean };
@@ -26,10 +27,10 @@ export type Card = {
   draw(comment: ReviewComment, state: CardState): void;
 };
 
-export function commentCard(item: Item, id: string, jumpTo: (start: number, id: string) => void): Card {
+export function commentCard(id: string, jumpTo: (start: number, id: string) => void): Card {
   let comment: ReviewComment;
   const jump = (): void => jumpTo(comment.start, id);
-  const change = (fields: Partial<ReviewComment>): void => edit(() => changeComment(item, id, fields));
+  const change = (fields: Partial<ReviewComment>): void => editItem((item) => changeComment(item, id, fields));
 
   const avatar = make('span', { className: 'review-avatar', ariaHidden: 'true' });
   const name = make('strong', { dir: 'auto' });
@@ -39,11 +40,14 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
   const whose = make('span', { className: 'review-visibility hint' });
   const text = make('p', { dir: 'auto' });
   const replies = make('ol');
-  const reply = textButton('Reply', openReply);
+  const reply = textButton('Reply', () => {
+    openReply();
+    box!.focus();
+  });
   const share = textButton('', () => change({ shared: comment.shared === false }));
   const resolve = textButton('', () => change({ resolved: !comment.resolved }));
   const remove = removeButton('Delete comment', () =>
-    edit(() =>
+    editItem((item) =>
       setComments(
         item,
         commentsOf(item).filter((other) => other.id !== id),
@@ -59,9 +63,10 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
   });
 
   let box: HTMLTextAreaElement | undefined;
-  function openReply(): void {
+  function openReply(value = ''): void {
     if (box) return;
     box = make('textarea', {
+      value,
       maxLength: limits.commentText,
       placeholder: 'Reply…',
       ariaLabel: 'Reply',
@@ -70,21 +75,26 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
     });
     const post = textButton('Post reply', postReply);
     post.className = 'small';
+    box.addEventListener('input', () => drafts.keep(id, box?.value.trim() ? { text: box.value } : undefined));
     inside.append(make('div', { className: 'review-reply' }, box, post));
-    box.focus();
   }
   function postReply(): void {
     if (!box?.value.trim()) return;
     const { replies: before = [] } = comment;
     requireRoomForNotes(before, limits.replies);
     const replied = { ...comment, replies: [...before, newReply(author(), box.value, uid(), Date.now())] };
-    const others = commentsOf(item);
-    // Somebody may have deleted it meanwhile: these words bring it back.
-    if (others.some((other) => other.id === id)) change({ replies: replied.replies });
-    else edit(() => setComments(item, [...others, replied]));
+    editItem((item) => {
+      const others = commentsOf(item);
+      // Somebody may have deleted it meanwhile: these words bring it back.
+      if (others.some((other) => other.id === id)) changeComment(item, id, { replies: replied.replies });
+      else setComments(item, [...others, replied]);
+    });
+    drafts.keep(id);
     box.parentElement!.remove();
     box = undefined;
   }
+  const { text: begun } = { ...drafts.all()[id] };
+  if (begun) openReply(begun);
 
   let drawnReplies: ReviewComment['replies'];
   return {

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
-import { item } from '../../../tests/small-scene.ts';
+import { drawing, item } from '../../../tests/small-scene.ts';
 import type { ReviewComment } from '../../model/scene.ts';
 
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
@@ -27,13 +27,21 @@ const comments = async () => (await board.scene()).items[0]!.reviewComments!;
 const cards = () => board.page.locator('.review-comment');
 const toast = () => board.page.textContent('#toast');
 
-test('what was begun is there again when the review is opened anew, and only on its own item', async () => {
-  await open();
-  const openAgain = (at: number) =>
-    board.page.evaluate((at) => {
-      review.closeReview();
-      review.openReview(boardScene.scene.items[at]!);
-    }, at);
+/** What others do to the board. */
+const others = (change: string) =>
+  board.page.evaluate((source) => {
+    const { scene } = boardScene;
+    boardEdits.takeIn(() => new Function('scene', source)(scene));
+  }, change);
+
+test('what was begun is there again when the review or the board is opened anew, and only on its own item', async () => {
+  const noted = [comment('x')];
+  await open(noted);
+  const openAgain = async (at: number) => {
+    if (at) await board.page.evaluate(() => review.closeReview());
+    else await open(noted);
+    await board.page.evaluate((at) => review.openReview(boardScene.scene.items[at]!), at);
+  };
   const written = async () => [
     await board.page.inputValue('#review-text'),
     await board.page.isChecked('#review-shared'),
@@ -41,14 +49,55 @@ test('what was begun is there again when the review is opened anew, and only on 
   await board.page.click('#review-text');
   await board.page.keyboard.type('Half a');
   await board.page.setChecked('#review-shared', false);
+  await cards().getByText('Reply').click();
+  await board.page.keyboard.type('I th');
   await openAgain(1);
   expect(await written()).toEqual(['', true]);
   await openAgain(0);
   expect(await written()).toEqual(['Half a', false]);
+  expect(await cards().getByRole('textbox').inputValue()).toBe('I th');
+  await cards().getByText('Post reply').click();
   await board.page.press('#review-text', 'Enter');
   await openAgain(0);
   expect(await written()).toEqual(['', true]);
-  expect(await comments()).toMatchObject([{ text: 'Half a', shared: false }]);
+});
+
+test('who writes about a picture goes on writing when others delete it, and his words bring it back', async () => {
+  await open();
+  await others(`scene.annotations.push(${JSON.stringify(drawing('d', { parent: 'a' }))})`);
+  await board.page.click('#review-text');
+  await board.page.keyboard.type('Not ');
+  await others('scene.items.shift(); scene.annotations.shift()');
+  await board.frame();
+  await board.page.getByText('a was removed from the board. What you post brings it back.').waitFor();
+  await board.page.keyboard.type('yet');
+  await board.page.keyboard.press('Enter');
+  const { items, annotations } = await board.scene();
+  expect(items.map(({ id }) => id)).toEqual(['b', 'a']);
+  expect(items[1]).toMatchObject({ reviewComments: [{ text: 'Not yet' }] });
+  expect(annotations).toMatchObject([{ id: 'd', parent: 'a' }]);
+  expect(await board.page.textContent('#review-name')).toBe('a');
+  expect(board.faults).toEqual([]);
+});
+
+test('the words of a comment can be copied, and the picture once it is pressed', async () => {
+  await open([comment('x')], { assetId: 'a' });
+  const copied = () =>
+    board.page.evaluate(
+      () =>
+        new Promise((done) => {
+          addEventListener('copy', (event) => done(event.defaultPrevented ? 'picture' : getSelection()!.toString()), {
+            once: true,
+          });
+          document.execCommand('copy');
+        }),
+    );
+  await cards()
+    .getByText('Text x')
+    .dblclick({ position: { x: 5, y: 5 } });
+  expect(await copied()).toBe('Text');
+  await board.click('a');
+  expect(await copied()).toBe('picture');
 });
 
 test('what is written is posted, answered, resolved and deleted, each as one undo step', async () => {

@@ -1,7 +1,5 @@
 // Where comments are written, and the chip that says where the next one goes.
 
-import { edit } from '../../canvas/page/board/edits.ts';
-import { boardLeaves } from '../../canvas/page/board/scene.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
 import { reviewRange } from '../../media/time.ts';
 import { limits } from '../../model/scene.ts';
@@ -12,30 +10,28 @@ import { uid } from '../../page/ids.ts';
 import { run } from '../../page/results.ts';
 import { commentsOf, newComment, requireRoomForNotes, setComments } from '../comments.ts';
 import { say } from './controls.ts';
+import { type Draft, drafts } from './drafts.ts';
 import { selectReviewComment } from './feed.ts';
 import { duration, pause, playerChanged } from './player.ts';
 import { anchor, coverRange, endAnchor, rangeChanged, resumeAnchor, reviewPlayhead } from './range.ts';
-import { type Review, review, reviewOpened } from './session.ts';
+import { editItem, type Review, review, reviewOpened } from './session.ts';
 import { author, reviewLabel, settingsChanged } from './settings.ts';
 
 const field = (): HTMLTextAreaElement => byId('review-text');
 const isShared = (): HTMLInputElement => byId('review-shared');
 
-/** Comments that were begun and not posted, by their items: closing a review takes nothing away. */
-const drafts = new Map<string, { text: string; shared: boolean; anchor: typeof anchor }>();
-
 function keepDraft(): void {
   if (!review) return;
   const text = field().value;
-  if (text.trim()) drafts.set(review.item.id, { text, shared: isShared().checked, anchor });
-  else drafts.delete(review.item.id);
+  const { start, end } = anchor;
+  drafts.keep(review.item.id, text.trim() ? { text, shared: isShared().checked, start, end } : undefined);
 }
 
 function resumeDraft({ item }: Review): void {
-  const draft = drafts.get(item.id);
-  field().value = draft?.text ?? '';
-  isShared().checked = draft?.shared ?? true;
-  if (draft) resumeAnchor(draft.anchor);
+  const { text = '', shared = true, start = 0, end } = { ...drafts.all()[item.id] } as Partial<Draft>;
+  field().value = text;
+  isShared().checked = shared;
+  if (text) resumeAnchor({ start, end });
 }
 
 function updateReviewDraft(): void {
@@ -62,7 +58,7 @@ function postReviewComment(): void {
   requireRoomForNotes(commentsOf(item), limits.comments);
   const shared = isShared().checked;
   const comment = newComment({ author: author(), text, ...place, shared }, uid(), Date.now());
-  edit(() => setComments(item, [...commentsOf(item), comment]));
+  editItem((to) => setComments(to, [...commentsOf(to), comment]));
   field().value = '';
   keepDraft();
   endAnchor();
@@ -87,7 +83,6 @@ export function installComposer(): void {
   hearAll([playerChanged, rangeChanged, settingsChanged], () => nextFrame(work));
   for (const input of [field(), isShared()]) input.addEventListener('input', keepDraft);
   rangeChanged.hear(keepDraft);
-  boardLeaves.hear(() => drafts.clear());
   reviewOpened.hear((opened) => {
     resumeDraft(opened);
     nextFrame(work);

@@ -3,6 +3,7 @@
 import { accessChanged, canEdit } from '../../canvas/page/board/access.ts';
 import { boardChanged } from '../../canvas/page/board/edits.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
+import { isolated } from '../../model/isolated.ts';
 import type { ReviewComment } from '../../model/scene.ts';
 import { announcement, hearAll } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
@@ -13,7 +14,7 @@ import { type Card, commentCard } from './card.ts';
 import { type CardList, cardHeight, cardList } from './card-list.ts';
 import { say } from './controls.ts';
 import { pause, reviewVideo, seek } from './player.ts';
-import { type Review, review, reviewClosed, reviewOpened } from './session.ts';
+import { isThere, type Review, review, reviewClosed, reviewOpened } from './session.ts';
 import { noteFilter, settingsChanged, showsResolved } from './settings.ts';
 
 /** The comments of the item in review that the filters let through, in order. */
@@ -49,7 +50,8 @@ export function renderReview(): void {
   byId('review-empty').hidden = notes.length > 0;
   byId('review-show-resolved').hidden = !hasResolved;
   say(byId('review-count'), 'textContent', String(notes.length));
-  say(byId('review-name'), 'textContent', item.name);
+  const gone = `${isolated(item.name)} was removed from the board. What you post brings it back.`;
+  say(byId('review-name'), 'textContent', isThere(review) ? item.name : gone);
   byId<HTMLButtonElement>('review-add').disabled = !isEditable();
   list.show(rows);
   reviewRendered.tell(review);
@@ -96,7 +98,7 @@ class CommentRow implements Row {
     if (known?.isWriting()) return known.element;
     if (cards.size > 200)
       for (const [id, card] of cards) if (!card.element.isConnected && !card.isWriting()) cards.delete(id);
-    const card = commentCard(review!.item, this.key, jumpReview);
+    const card = commentCard(this.key, jumpReview);
     card.element.dataset['key'] = this.key;
     cards.set(this.key, card);
     list.measure(card.element);

@@ -294,9 +294,8 @@ test('a text that belongs to another frame is not in the way of the next one', a
 
 test('a list that was chosen from with the pointer leaves the arrows to the player, too', async () => {
   await open(60);
-  await board.page.locator('#review-fps').dispatchEvent('pointerdown');
-  await board.page.focus('#review-fps');
-  await board.page.selectOption('#review-fps', '59.94');
+  await board.page.click('#review-fps');
+  await board.page.click('#review-fps option:nth-of-type(7)');
   await press('ArrowRight');
   expect(await board.page.inputValue('#review-fps')).toBe('59.94');
   await expect.poll(label).toBeGreaterThan(0);

@@ -14,11 +14,11 @@ import { run } from '../../page/results.ts';
 import { exitPlaybackFullscreen, isFullscreen } from './fullscreen.ts';
 import { reviewVideo, stepReview } from './player.ts';
 import { setReviewBoundary, toggleReviewPlayback } from './range.ts';
-import { closeReview, review } from './session.ts';
+import { closeReview, isThere, review } from './session.ts';
 
 /** Is the pointer over the item in review? Its edges count. */
 function reviewContains(event: { clientX: number; clientY: number }): boolean {
-  if (!review) return false;
+  if (!review || !isThere(review)) return false;
   const { x, y, w, h } = onScreen(turnedBounds(review.item, review.item.rotation));
   const at = localPoint(event);
   return at.x >= x && at.x <= x + w && at.y >= y && at.y <= y + h;

@@ -146,8 +146,13 @@ test('a press beside a picture leads back to the board', async () => {
 test('a review ends with what it is about', async () => {
   await open();
   await board.page.evaluate(() => boardEdits.edit(() => boardScene.scene.items.shift()));
-  await board.frame();
-  expect(await state()).toMatchObject({ isOpen: false });
+  // What was meant for the review does nothing to the board.
+  await press('Backspace', 't');
+  expect(await state()).toEqual(before);
+  expect((await board.scene()).items.map(({ id }) => id)).toEqual(['b']);
+  await board.click('b');
+  await press('v', 'Backspace');
+  expect((await board.scene()).items).toEqual([]);
 });
 
 test('another board has nothing of the review, and its own comments', async () => {

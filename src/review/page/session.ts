@@ -3,21 +3,25 @@
 
 import { canEdit } from '../../canvas/page/board/access.ts';
 import { camera, moveCamera, viewport } from '../../canvas/page/board/camera.ts';
-import { boardChanged, complete } from '../../canvas/page/board/edits.ts';
+import { boardChanged, complete, edit } from '../../canvas/page/board/edits.ts';
 import { boardLeaves, scene } from '../../canvas/page/board/scene.ts';
 import { groupSelection, selected, setSelection, updateSelection } from '../../canvas/page/board/selection.ts';
 import { assetFocus, isHidden, setAssetFocus, setReview } from '../../canvas/page/board/shown.ts';
 import { setTool, type Tool, tool } from '../../canvas/page/board/tool.ts';
 import { finishInteraction } from '../../canvas/page/gestures/gesture.ts';
 import { playerOf } from '../../canvas/page/view/timed-drawings.ts';
+import { isolated } from '../../model/isolated.ts';
 import { turnedBounds } from '../../model/rotation.ts';
-import type { Camera, Item, Rect } from '../../model/scene.ts';
+import type { Annotation, Camera, Item, Rect } from '../../model/scene.ts';
 import { announcement } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
+import { leaveNoKeys } from '../../page/keyboard.ts';
+import { toast } from '../../page/toast.ts';
 import { stageCamera } from '../stage.ts';
+import { isBegun } from './drafts.ts';
 
 export type Review = {
-  readonly item: Item;
+  item: Item;
   readonly isImage: boolean;
   /** How the board was before. */
   readonly back: {
@@ -31,6 +35,8 @@ export type Review = {
   };
   /** The camera that shows the whole item. */
   opening: Readonly<Camera>;
+  /** What was drawn on the item when it left the board. */
+  lost?: readonly Annotation[] | undefined;
 };
 
 export let review: Review | undefined;
@@ -70,6 +76,24 @@ export function openReview(item: Item): void {
 
 export const closeReview = (): void => leave();
 
+/** Is the item still on the board? */
+export const isThere = ({ item }: Review): boolean => scene.items.includes(item);
+
+/** Changes the item in review. If somebody has removed it meanwhile, it comes back, with what was drawn on it. */
+export function editItem(change: (item: Item) => void): void {
+  const { item, lost = [] } = review!;
+  edit(() => {
+    if (!isThere(review!)) {
+      const groups = new Set(scene.groups.map(({ id }) => id));
+      const back = <R extends Item | Annotation>(record: R): R =>
+        Object.assign(record, record.groupId && !groups.has(record.groupId) && { groupId: null });
+      scene.items.push(back(item));
+      scene.annotations.push(...lost.map((drawing) => back({ ...drawing })));
+    }
+    change(item);
+  });
+}
+
 /** Shows the item as large as the stage lets it be, or at the given zoom. */
 export function fitReview(zoom?: number): void {
   if (!review) return;
@@ -94,11 +118,11 @@ function leave(next?: Item): void {
   if (!review) return;
   const { back } = review;
   end();
-  const isThere = (id: string): boolean => scene.items.some((item) => item.id === id);
+  const isOnBoard = (id: string): boolean => scene.items.some((item) => item.id === id);
   setReview(undefined);
-  setAssetFocus(back.focus && isThere(back.focus.id) ? back.focus : undefined);
+  setAssetFocus(back.focus && isOnBoard(back.focus.id) ? back.focus : undefined);
   moveCamera(back.camera);
-  setSelection(back.items.filter(isThere), back.groups);
+  setSelection(back.items.filter(isOnBoard), back.groups);
   setTool(back.tool);
   updateSelection();
   for (const item of back.playing)
@@ -128,11 +152,22 @@ function showPanels(isOpen: boolean): void {
 
 export function installSession(): void {
   new ResizeObserver(() => fitReview()).observe(byId('review-stage'));
-  boardChanged.hear(() => {
+  boardChanged.hear(({ by, annotations }) => {
     if (!review) return;
-    const { item } = review;
-    if (!scene.items.includes(item)) closeReview();
-    else if (JSON.stringify(boxOf(item)) !== JSON.stringify(fitted)) fitReview();
+    const { id } = review.item;
+    const item = scene.items.find((other) => other.id === id);
+    if (item) {
+      // An undo brings back another record.
+      Object.assign(review, { item, lost: undefined });
+      if (JSON.stringify(boxOf(item)) !== JSON.stringify(fitted)) fitReview();
+      return;
+    }
+    review.lost ??= annotations.removed.filter(({ parent }) => parent === id);
+    // Who writes about it goes on writing.
+    if (isBegun(review.item)) return;
+    toast(`${isolated(review.item.name)} was removed from the board.`);
+    if (by !== 'undo') leaveNoKeys();
+    closeReview();
   });
   boardLeaves.hear(() => {
     if (!review) return;

@@ -35,7 +35,6 @@ export const onionSkins = (): { onion: boolean; frames: number } => ({
 export const needsFrameRate = (): boolean => timeDisplay() !== 'standard' || drawingUnit() === 'frames';
 
 export function installReviewSettings(): void {
-  leaveLists(byId('review'));
   for (const id of lasting) {
     const control = byId<HTMLInputElement | HTMLSelectElement>(id);
     const last = kept(id);
@@ -44,14 +43,4 @@ export function installReviewSettings(): void {
     control.addEventListener('change', () => keep(id, control.value.trim()));
   }
   for (const id of [...lasting, ...others]) byId(id).addEventListener('change', () => settingsChanged.tell());
-}
-
-/** A list that was chosen from with the pointer leaves the keys to the player. */
-function leaveLists(panels: HTMLElement): void {
-  let pressed: EventTarget | null = null;
-  panels.addEventListener('pointerdown', ({ target }) => (pressed = target));
-  panels.addEventListener('keydown', () => (pressed = null));
-  panels.addEventListener('change', ({ target }) => {
-    if (target instanceof HTMLSelectElement && target === pressed) target.blur();
-  });
 }

@@ -94,13 +94,12 @@ export function installClipboard(): void {
     void run(async () => pasteReferences((await Promise.all(files)).filter(Boolean)))();
   });
   addEventListener('copy', (event) => {
-    if (isText(event)) return;
+    // Words that are marked in a panel, too.
+    if (isText(event) || getSelection()?.toString()) return;
     const [item] = selected.size === 1 ? selectedItems() : [];
     if (!item?.assetId) {
-      const isAnything = selected.size || selectedAnnotations.size || groupSelection.size;
-      const isPageText = !getSelection()?.isCollapsed;
       // Silence would look like success, and the next paste bring something old.
-      if (isAnything && !isPageText)
+      if (selected.size || selectedAnnotations.size || groupSelection.size)
         toast('You can copy one picture or file at a time, or duplicate the whole selection.');
       return;
     }

@@ -42,7 +42,10 @@ export function installGestures(viewport: HTMLElement, begin: Start): void {
     'pointerdown',
     run((event: PointerEvent) => {
       if (interaction) settleInteraction();
-      const started = begin(readPress(event));
+      const press = readPress(event);
+      // Words that are marked elsewhere would be copied instead of what is pressed.
+      if (press.on !== 'controls' && !typing) getSelection()?.empty();
+      const started = begin(press);
       // Where the browser is kept from selecting and dragging by itself, it doesn't move the focus either.
       if (event.defaultPrevented && !typing) viewport.focus({ preventScroll: true });
       if (!started || started === 'done') return;

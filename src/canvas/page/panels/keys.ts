@@ -51,7 +51,7 @@ const repeating = /^(undo|redo|zoom-in|zoom-out|\[|\]|Arrow.*)$/;
 const above = 'dialog[open], [popover="auto"]:popover-open';
 
 const mouseControls =
-  ':is(#toolbox, #titlebar, #review) :is(button, summary, [type=checkbox]), .drawing-settings input';
+  ':is(#toolbox, #titlebar, #review) :is(button, summary, select, [type=checkbox]), .drawing-settings input';
 
 export function installKeys(): void {
   document.addEventListener('keydown', boardKeydown);

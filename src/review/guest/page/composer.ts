@@ -5,8 +5,9 @@ import { hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
-import { keep, kept, keptFields } from '../../../page/storage.ts';
+import { keep, kept } from '../../../page/storage.ts';
 import { type Line, linesOf } from '../../links/threads.ts';
+import { draftsAt } from '../../page/drafts.ts';
 import { draw as drawOn, isDrawing, lines, linesChanged, setLines } from './ink.ts';
 import { moved, pause, playhead } from './playback.ts';
 import { choose, file, fileShown, nameFirst, say, shown, threads } from './review.ts';
@@ -16,7 +17,7 @@ type Draft = { id: string; text: string; time: number; end: number | null; lines
 
 const field = (): HTMLTextAreaElement => byId('text');
 const name = (): HTMLInputElement => byId('name');
-const draftKey = `drafts ${location.pathname}`;
+const drafts = draftsAt<Draft>(`drafts ${location.pathname}`);
 const nameKey = 'review-guest';
 
 /** Where the comment goes. It follows the playhead until something has been written or drawn. */
@@ -70,13 +71,12 @@ function complain(sentence = ''): void {
 }
 
 function keepDraft(at = shown): void {
-  const { [at]: _, ...others } = keptFields(draftKey);
   const draft: Draft = { id, text: field().value, time: place.start, end: place.end, lines };
-  keep(draftKey, JSON.stringify(hasBegun() ? { ...others, [at]: draft } : others));
+  drafts.keep(at, hasBegun() ? draft : undefined);
 }
 
 function takeDraft(): void {
-  const draft = Object(keptFields(draftKey)[shown]) as Partial<Draft>;
+  const draft = { ...drafts.all()[shown] } as Partial<Draft>;
   const { text = '', time = 0, end = null } = draft;
   id = draft.id ?? uid();
   field().value = text;
@@ -90,7 +90,7 @@ function takeDraft(): void {
 
 /** What has been written and drawn on a file, as it is kept. */
 function begunOn(at: number): string {
-  const { text, lines } = Object(keptFields(draftKey)[at]) as Partial<Draft>;
+  const { text, lines } = { ...drafts.all()[at] } as Partial<Draft>;
   return JSON.stringify([text, lines]);
 }
 
@@ -126,8 +126,7 @@ async function post(): Promise<void> {
   }
   // Who has gone on writing meanwhile keeps it all: sent again, it takes the place of what was sent now.
   if (begunOn(at) !== sent) return;
-  const { [at]: _, ...others } = keptFields(draftKey);
-  keep(draftKey, JSON.stringify(others));
+  drafts.keep(at);
   if (at !== shown) return;
   takeDraft();
   const mine = [...threads.values()].findLast((thread) => !known.has(thread.id) && thread.origin === 'guest');

@@ -4,17 +4,15 @@ import { isolated } from '../../../model/isolated.ts';
 import { limits } from '../../../model/scene.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
-import { keep, keptFields } from '../../../page/storage.ts';
 import type { GuestThread } from '../../links/guests.ts';
+import { draftsAt } from '../../page/drafts.ts';
 import { nameFirst, say, threadsChanged } from './review.ts';
 
 type Draft = { id: string; text: string };
 
-const draftKey = `replies ${location.pathname}`;
 /** Half-written replies outlive their card, and the page, by their thread. */
-const replies = new Map(Object.entries(keptFields(draftKey)) as [thread: string, draft: Draft][]);
-const keepDrafts = (): void =>
-  keep(draftKey, JSON.stringify(Object.fromEntries([...replies].filter(([, { text }]) => text.trim()))));
+const drafts = draftsAt<Draft>(`replies ${location.pathname}`);
+const replies = new Map(Object.entries(drafts.all()) as [thread: string, draft: Draft][]);
 /** The thread whose reply is just being begun. */
 let begun: string | undefined;
 
@@ -52,7 +50,7 @@ export function replyForm(thread: GuestThread): HTMLElement {
   const form = make('form', { className: 'answer' }, box, who, failure, post);
   box.addEventListener('input', () => {
     draft.text = box.value;
-    keepDrafts();
+    drafts.keep(thread.id, box.value.trim() ? draft : undefined);
   });
   who.addEventListener('input', () => {
     name.value = who.value;
@@ -76,8 +74,10 @@ export function replyForm(thread: GuestThread): HTMLElement {
       const { value: text } = box;
       await say({ id: draft.id, thread: thread.id, author: name.value, text });
       // Who has gone on writing meanwhile keeps it all, and may send it again in the place of this.
-      if (draft.text === text) replies.delete(thread.id);
-      keepDrafts();
+      if (draft.text === text) {
+        replies.delete(thread.id);
+        drafts.keep(thread.id);
+      }
       threadsChanged.tell();
     } catch (error) {
       fail((error as Error).message);
