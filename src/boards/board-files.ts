@@ -62,6 +62,6 @@ export type Command =
   | { type: 'board-opening-failed' }
   /** Another program has written over this medium before anything had kept it. */
   | { type: 'media-overwritten'; value: string }
-  /** The board that has just made way had no file; it is a recovery copy of this name now. */
+  /** What has just made way, or would have been lost, is a recovery copy of this name now. */
   | { type: 'board-kept'; value: string }
   | { type: 'cloud-board'; value: BoardLoad };

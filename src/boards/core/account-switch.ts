@@ -4,8 +4,9 @@ import { rm } from 'node:fs/promises';
 import { forgetAssets } from '../../media/core/assets.ts';
 import type { Canvas } from './canvas.ts';
 import { inBackground } from './in-background.ts';
-import { openBoard, switchBoard } from './open-board.ts';
-import { autosaveFile, lastAccount, recoveryFolder } from './recovery-startup.ts';
+import { putAside } from './last-copy.ts';
+import { switchBoard } from './open-board.ts';
+import { autosaveFile, lastAccount } from './recovery-startup.ts';
 import { queueWrite } from './write-queue.ts';
 
 type Canvases = Pick<Canvas, 'window' | 'saveAll'>;
@@ -26,12 +27,8 @@ export async function emptyForSwitch(
 export function emptyCanvas(profile: string, window: Canvases['window']): Promise<void> {
   return queueWrite(async () => {
     const autosave = autosaveFile(profile);
-    // An untitled board is kept like before any other; of an empty one there is nothing to keep.
-    const isEmpty = !openBoard().path && !(await inBackground([autosave], 'preserveStartup', profile));
-    if (!isEmpty && (await inBackground([autosave], 'isThere', autosave))) {
-      await inBackground([autosave], 'preserveRecovery', autosave, recoveryFolder(profile), lastAccount);
-      await rm(autosave);
-    }
+    await putAside(profile, () => inBackground([autosave], 'preserveStartup', profile, lastAccount));
+    await rm(autosave, { force: true });
     switchBoard(null);
     forgetAssets();
     await window().reload();

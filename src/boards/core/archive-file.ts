@@ -2,7 +2,7 @@
 // directory come last. So while the media stay the same, the next version of a file only needs a new end.
 
 import { randomUUID } from 'node:crypto';
-import { fstatSync, fsyncSync, ftruncateSync, readSync } from 'node:fs';
+import { closeSync, fstatSync, fsyncSync, ftruncateSync, openSync, readSync } from 'node:fs';
 import { extname } from 'node:path';
 import { copyBytes, type Place, writeBytes } from './copy-bytes.ts';
 import type { PackedText } from './packed-text.ts';
@@ -46,7 +46,8 @@ export function nameMedium(archive: number, medium: StoredMedium): void {
 
 /** How much follows the media. */
 export const sizeOfEnd = (media: readonly Pick<Entry, 'name'>[], scene: PackedText): number =>
-  [...media, { name: sceneName }].reduce((size, { name }) => size + directoryEntrySize + name.length, closingSize) +
+  [...media, { name: sceneName }].reduce((size, { name }) => size + directoryEntrySize + name.length, 0) +
+  closing(0, 0, 0, scene.comment).length +
   headerSize +
   sceneName.length +
   scene.bytes.length;
@@ -60,11 +61,12 @@ export function finishArchive(archive: number, media: StoredMedium[], scene: Pac
   const entry: Entry = { name: sceneName, at, size, packed: scene.bytes.length, crc, method: 8 };
   const directory = Buffer.concat([...media.map(asStored), entry].map(directoryEntry));
   const before = Buffer.concat([localHeader(entry), scene.bytes]);
-  const end = Buffer.concat([before, directory, closing(media.length + 1, directory.length, at + before.length)]);
+  const record = closing(media.length + 1, directory.length, at + before.length, scene.comment);
+  const end = Buffer.concat([before, directory, record]);
   const isLonger = at + end.length > fstatSync(archive).size;
-  writeBytes(isLonger ? end.subarray(0, -closingSize) : end, { file: archive, at });
+  writeBytes(isLonger ? end.subarray(0, -record.length) : end, { file: archive, at });
   fsyncSync(archive);
-  if (isLonger) writeBytes(end.subarray(-closingSize), { file: archive, at: at + end.length - closingSize });
+  if (isLonger) writeBytes(record, { file: archive, at: at + end.length - record.length });
   else ftruncateSync(archive, at + end.length);
   fsyncSync(archive);
 }
@@ -92,6 +94,17 @@ export function wholeArchive(archive: number): { size: number; directory: number
     }
   }
   return { size, directory: 0 };
+}
+
+/** Other programs take what a save that was cut off has left for a damaged archive. Only for files that nobody else works with. */
+export function cutOffRest(path: string): void {
+  const archive = openSync(path, 'r+');
+  try {
+    const { size, directory } = wholeArchive(archive);
+    if (directory && size < fstatSync(archive).size) ftruncateSync(archive, size);
+  } finally {
+    closeSync(archive);
+  }
 }
 
 const asStored = (medium: StoredMedium): Entry => ({ ...medium, packed: medium.size, method: 0 });
@@ -126,12 +139,14 @@ function common(entry: Entry): Buffer {
 }
 
 /** The end of central directory record. */
-function closing(entries: number, size: number, at: number): Buffer {
-  const bytes = Buffer.alloc(closingSize);
+function closing(entries: number, size: number, at: number, comment = ''): Buffer {
+  const bytes = Buffer.alloc(closingSize + comment.length);
   closingMark.copy(bytes);
   bytes.writeUInt16LE(entries, 8);
   bytes.writeUInt16LE(entries, 10);
   bytes.writeUInt32LE(size, 12);
   bytes.writeUInt32LE(at, 16);
+  bytes.writeUInt16LE(comment.length, 20);
+  bytes.write(comment, closingSize, 'latin1');
   return bytes;
 }

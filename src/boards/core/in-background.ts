@@ -52,7 +52,7 @@ function start<Job extends keyof Jobs>(job: Job, given: unknown[]): { worker: Wo
 }
 
 /** They take no time and leave nothing behind, so that the next job can have their thread. */
-const small: readonly (keyof Jobs)[] = ['isThere', 'knownFile', 'newerCopy', 'preserveStartup'];
+const small: readonly (keyof Jobs)[] = ['isThere', 'fateOf', 'knownFile', 'newerCopy', 'preserveStartup'];
 
 /**
  * A thread takes longer to start than most jobs do, and one job often follows another: to open a board takes three. So

@@ -4,6 +4,7 @@ import { closeSync, openSync, readSync } from 'node:fs';
 import { crc32 } from 'node:zlib';
 import { fileStatus, versionOf } from '../../core/file-version.ts';
 import { wholeArchive } from './archive-file.ts';
+import { type Revisions, revisionsAt } from './revisions.ts';
 
 /**
  * A board's file as it was when it was last read or written here. What a save that was cut off has left behind the last
@@ -14,6 +15,8 @@ export type KnownFile = {
   size: number;
   /** A checksum of its directory, which has the checksums of all that is in it, or of the last bytes. */
   end: number;
+  /** What it has of its board. */
+  has: Revisions;
 };
 
 export function knownFile(path: string): KnownFile | undefined {
@@ -31,17 +34,18 @@ export function fateOf(path: string, known: KnownFile | undefined): 'moved or de
 }
 
 /** Equal to nothing when the file can't be read. */
-function endOf(path: string): Pick<KnownFile, 'size' | 'end'> {
+function endOf(path: string): Omit<KnownFile, 'version'> {
   try {
     const file = openSync(path, 'r');
     try {
       const { size, directory } = wholeArchive(file);
-      const end = Buffer.alloc(Math.min(size - directory, 64 * 1024));
-      return { size, end: crc32(end.subarray(0, readSync(file, end, 0, end.length, size - end.length))) };
+      const bytes = Buffer.alloc(Math.min(size - directory, 64 * 1024));
+      const end = crc32(bytes.subarray(0, readSync(file, bytes, 0, bytes.length, size - bytes.length)));
+      return { size, end, has: revisionsAt(bytes, `${size}x${end}`) };
     } finally {
       closeSync(file);
     }
   } catch {
-    return { size: Number.NaN, end: Number.NaN };
+    return { size: Number.NaN, end: Number.NaN, has: {} };
   }
 }

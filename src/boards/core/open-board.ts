@@ -4,6 +4,7 @@
 import type { Access, Autosaved, Saved } from '../board-files.ts';
 import type { BoardText } from './board-text.ts';
 import type { KnownFile } from './known-file.ts';
+import { lacks, type News, newOpening, nextRevision, type Revisions } from './revisions.ts';
 
 /** Where a board is kept that is no scene file of this computer. Its saves come in their turn. */
 export type BoardPlace = {
@@ -18,9 +19,6 @@ export type BoardPlace = {
 /** A board of the online service. `access` follows what the service says. */
 export type TeamBoard = { readonly id: string; readonly name: string; access: Access };
 
-/** "view": only how the user looks at it has changed. */
-export type News = 'view' | 'work';
-
 export type OpenBoard = {
   /** The scene file that it is saved to; null for an untitled board. */
   path: string | null;
@@ -33,10 +31,10 @@ export type OpenBoard = {
   file?: KnownFile | undefined;
   /** When that file was last written or read, and how long it took, in milliseconds. */
   copied?: { at: number; took: number } | undefined;
-  /** What that file lacks, because all of its media would have had to be copied again. */
-  behind?: News | undefined;
-  /** The last autosave is this board's. */
-  hasAutosave?: boolean;
+  /** All of it that has come here: what was in the archive that it was opened from, and what the page has sent since. */
+  revisions: Revisions;
+  /** The last of these that the recovery copy has; 0 when that isn't this board's. */
+  copy: number;
   /** It is about to go: whatever it costs, its file gets what it lacks. */
   isLeaving?: boolean;
   /** The page's last word on unsaved changes. */
@@ -45,13 +43,34 @@ export type OpenBoard = {
   shown: boolean;
 };
 
-let current: OpenBoard = { path: null, dirty: false, shown: true };
+const opened = (path: string | null, { revisions, ...known }: Partial<OpenBoard> = {}): OpenBoard => ({
+  ...{ path, dirty: false, shown: false, copy: 0, ...known },
+  revisions: { ...revisions, [newOpening()]: 0 },
+});
+
+let current = opened(null, { shown: true });
 export const openBoard = (): OpenBoard => current;
 
-export function switchBoard(path: string | null, known: Partial<OpenBoard> = {}): void {
+/** `revisions` are those of the archive that it comes from. */
+export function switchBoard(path: string | null, known?: Partial<OpenBoard>): void {
   current.place?.leave?.();
-  current = { path, dirty: false, shown: false, ...known };
+  current = opened(path, known);
 }
+
+/** The name of this time that the board is open. */
+export const openingOf = ({ revisions }: OpenBoard): string => Object.keys(revisions).at(-1)!;
+
+/** The page has sent what is new. Answers which revision it is. */
+export function takeNews(board: OpenBoard, news: News): number {
+  const opening = openingOf(board);
+  const next = nextRevision(board.revisions[opening]!, news);
+  board.revisions = { ...board.revisions, [opening]: next };
+  return next;
+}
+
+/** What the board's own file lacks: all of its media may have had to be copied again for it. */
+export const behind = ({ path, file, revisions }: OpenBoard): News | undefined =>
+  path ? lacks(file?.has, revisions) : undefined;
 
 /** A page tells this on every change of it, and calls each board that it has loaded clean. */
 export function heardDirty(dirty: unknown): void {

@@ -3,8 +3,8 @@
 
 import { constants, crc32, deflateRawSync } from 'node:zlib';
 
-/** `size` and `crc` are those of the text itself. */
-export type PackedText = { bytes: Uint8Array; size: number; crc: number };
+/** `size` and `crc` are those of the text itself, `comment` is about the archive that it stands in. */
+export type PackedText = { bytes: Uint8Array; size: number; crc: number; comment?: string };
 
 /** What follows is packed without looking back at this. Nothing follows the last part. */
 export function packText(text: Uint8Array, isLast = false): PackedText {

@@ -4,20 +4,19 @@
 
 import { createHash } from 'node:crypto';
 import { closeSync, openSync } from 'node:fs';
-import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
-import { versionOf } from '../../core/file-version.ts';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
-import { isOneOf } from '../../model/reading.ts';
+import { fields, isOneOf, isText } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
 import { shared } from '../../model/shared.ts';
 import { ARCHIVE_LIMITS, archiveExtension, recoveryLabel } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
 import { listEntries, readText } from './archive-entries.ts';
-import type { KnownFile } from './known-file.ts';
-import { rememberNewer } from './newer-copies.ts';
-import { hashFile, preserveRecovery } from './recovery.ts';
+import { isHeld, notePlace, type Place, placeOf } from './board-places.ts';
+import { type KnownFile, knownFile } from './known-file.ts';
+import { hashFile, preserveRecovery, recoveryFolder } from './recovery.ts';
 
 /** Which copy holds the last autosave that was kept: the hash of its bytes, and that of the board in it. */
 type Marker = { hash: string; id: string; content?: string | undefined };
@@ -26,35 +25,6 @@ type StoredBoard = Scene & { items: { media?: string }[]; localTables?: { tables
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
 /** What earlier versions kept beside it. It goes at the next start. */
 export const spareFile = (profile: string): string => join(profile, 'spare.pelliton');
-/** There as long as the board that saved itself last has no other place. It holds the name that this one goes by. */
-export const unnamedFile = (profile: string): string => join(profile, 'unnamed-board');
-
-/**
- * The board that saved itself last, if it has a file: its name, that file as it is, and which version of the autosave it
- * holds as well. That needs no copy.
- */
-export type Placed = { name: string; path?: string; file?: KnownFile | undefined };
-type Marked = Placed & { saved?: string | undefined };
-const placedFile = (profile: string): string => join(profile, 'autosaved-board.json');
-
-/** `isSaved`: the board's own file isn't behind. */
-export async function markPlaced(profile: string, board: Placed, isSaved: boolean): Promise<void> {
-  const status = isSaved && (await stat(autosaveFile(profile)).catch(() => undefined));
-  const marked: Marked = { ...board, ...(isSaved && { saved: status ? versionOf(status) : '' }) };
-  // Without it, there may be a copy too many.
-  await writeMetadata(placedFile(profile), marked).catch(() => {});
-}
-
-/** From now on the autosave is that of a board without a file. */
-export const markUnplaced = (profile: string): Promise<void> => rm(placedFile(profile), { force: true });
-
-/** The board that saved itself last, if its own file is behind. */
-export async function placedBehind(profile: string): Promise<Placed | undefined> {
-  const placed = (await metadata(placedFile(profile))) as Marked | null;
-  return placed && placed.saved === undefined ? placed : undefined;
-}
-
-export const recoveryFolder = (profile: string): string => join(profile, 'local-recoveries');
 
 /** What copies of boards without a name are called. */
 const nameless = ['Untitled board', 'Before account switch'] as const;
@@ -79,22 +49,33 @@ export async function isReplaced(profile: string, path: string): Promise<boolean
 /** Windows numbers its files higher than plain numbers can tell apart. */
 const exactly = { bigint: true } as const;
 
-/** Answers the path of the copy that holds the autosave, or null when there is nothing to keep. */
-export async function preserveStartup(profile: string): Promise<string | null> {
-  const copy = await preserveAutosave(profile);
-  const behind = copy ? await placedBehind(profile) : undefined;
-  if (copy && behind?.path) await rememberNewer(profile, behind.path, { id: basename(copy), file: behind.file });
+/** Answers the path of the copy that holds the autosave, or null when there is nothing to keep: its own file has it all. */
+export async function preserveStartup(profile: string, label: string): Promise<string | null> {
+  const autosave = autosaveFile(profile);
+  const known = knownFile(autosave);
+  if (!known) return null;
+  const [opening, place] = (await placeOf(profile, known.has)) ?? [undefined, await placeBefore(profile, known)];
+  if (await isHeld(place, known.has)) return null;
+  const copy = await preserveAutosave(profile, place.name ?? label);
+  const newer = copy && !known.has['lacks'] ? basename(copy) : undefined;
+  const { name, path } = place;
+  if (opening && path && newer && newer !== place.newer) await notePlace(profile, opening, { name, path, newer });
   return copy;
 }
 
-async function preserveAutosave(profile: string): Promise<string | null> {
+/** What the last version has noted of an archive that says nothing itself. */
+async function placeBefore(profile: string, { version }: KnownFile): Promise<Place> {
+  const placed = fields(await metadata(join(profile, 'autosaved-board.json')));
+  const name = await readFile(join(profile, 'unnamed-board'), 'utf8').catch(() => placed['name']);
+  return { name: isText(name) && name ? name : undefined, isOnline: placed['saved'] === version };
+}
+
+async function preserveAutosave(profile: string, name: string): Promise<string | null> {
   const autosave = autosaveFile(profile);
-  const status = await stat(autosave, exactly).catch(() => undefined);
+  const status = await stat(autosave, exactly);
   // A damaged archive counts as full: there may be something in it.
-  const content = status && (await contentOf(autosave).catch(() => undefined));
-  if (!status || content === 'empty') return null;
-  const placed = (await metadata(placedFile(profile))) as Marked | null;
-  if (placed?.saved && placed.saved === versionOf(await stat(autosave))) return null;
+  const content = await contentOf(autosave).catch(() => undefined);
+  if (content === 'empty') return null;
   const markerFile = join(profile, 'startup-recovery.json');
   const marker = (await metadata(markerFile)) as Partial<Marker> | null;
   const kept = await recoveryPath(profile, marker?.id).catch(() => undefined);
@@ -106,8 +87,7 @@ async function preserveAutosave(profile: string): Promise<string | null> {
   // What can't be read now may still be linked.
   const hash = await hashFile(autosave).catch(() => '');
   if (hash && marker?.hash === hash && (await isIntact())) return kept ?? null;
-  const name = await readFile(unnamedFile(profile), 'utf8').catch(() => placed?.name);
-  const copy = await preserveRecovery(autosave, recoveryFolder(profile), name || untitled);
+  const copy = await preserveRecovery(autosave, recoveryFolder(profile), name);
   // Without it the same board may be kept once more, but nothing is lost.
   await writeMetadata(markerFile, { hash, id: basename(copy), content } satisfies Marker).catch(() => {});
   return copy;

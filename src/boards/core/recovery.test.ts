@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { Scene } from '../../model/scene.ts';
-import { archivePending, preserveRecovery } from './recovery.ts';
-import { autosaveFile, listRecoveries, preserveStartup, recoveryFolder, recoveryPath } from './recovery-startup.ts';
+import { archivePending, preserveRecovery, recoveryFolder } from './recovery.ts';
+import { autosaveFile, listRecoveries, preserveStartup, recoveryPath } from './recovery-startup.ts';
 import { saveArchive } from './save-archive.ts';
 
 const drive = vi.hoisted(() => ({ hidesNames: false }));
@@ -34,25 +34,26 @@ const withNote = (text: string): Scene => ({
   items: [{ id: 'n', type: 'note', name: 'Note', x: 0, y: 0, w: 9, h: 9, locked: false, text }],
 });
 const autosave = (scene: Scene) => saveArchive(autosaveFile(profile), scene, () => undefined);
+const keep = () => preserveStartup(profile, 'Untitled board');
 const copies = async () => (await listRecoveries(profile)).length;
 
 test('the last autosave is kept once for each content, and again when its copy is gone', async () => {
-  assert.equal(await preserveStartup(profile), null);
+  assert.equal(await keep(), null);
   await autosave(empty);
-  assert.equal(await preserveStartup(profile), null);
+  assert.equal(await keep(), null);
   await autosave(withNote('one'));
-  const copy = await preserveStartup(profile);
-  assert.equal(await preserveStartup(profile), copy);
+  const copy = await keep();
+  assert.equal(await keep(), copy);
   await autosave(withNote('one'));
-  assert.equal(await preserveStartup(profile), copy);
+  assert.equal(await keep(), copy);
   await autosave(withNote('two'));
-  await preserveStartup(profile);
+  await keep();
   assert.equal(await copies(), 2);
   await rm(join(profile, 'local-recoveries'), { recursive: true });
-  await preserveStartup(profile);
+  await keep();
   // The application may have died right after the copy.
   await rm(join(profile, 'startup-recovery.json'));
-  await preserveStartup(profile);
+  await keep();
   assert.equal(await copies(), 1);
 });
 
@@ -61,18 +62,18 @@ test('a board that was only looked at is not kept again, whatever its media are 
   const cat = { id: 'c', type: 'image', name: 'Cat', x: 0, y: 0, w: 9, h: 9, locked: false, assetId: 'cat' } as const;
   const save = (scene: Scene) => saveArchive(autosaveFile(profile), scene, () => ({ path: join(profile, 'cat.png') }));
   await save({ ...empty, items: [cat] });
-  const copy = await preserveStartup(profile);
+  const copy = await keep();
   await save({ ...empty, items: [cat], camera: { x: 9, y: 9, z: 2 } });
-  assert.equal(await preserveStartup(profile), copy);
+  assert.equal(await keep(), copy);
   await writeFile(join(profile, 'cat.png'), 'purr');
   await save({ ...empty, items: [cat] });
-  await preserveStartup(profile);
+  await keep();
   assert.equal(await copies(), 2);
 });
 
 test('a damaged autosave is kept too', async () => {
   await writeFile(autosaveFile(profile), 'half of it');
-  assert.equal(await readFile((await preserveStartup(profile)) ?? '', 'utf8'), 'half of it');
+  assert.equal(await readFile((await keep()) ?? '', 'utf8'), 'half of it');
 });
 
 test('copies are named for the user and reached by no other name', async () => {

@@ -11,6 +11,8 @@ import { startInBytes, startOf } from '../../model/start-of.ts';
 import { archiveExtension, fileNameWith } from '../archive.ts';
 import { giveSecondName } from './second-name.ts';
 
+export const recoveryFolder = (profile: string): string => join(profile, 'local-recoveries');
+
 /** The SHA-256 of a file's bytes, in hexadecimal digits. */
 export async function hashFile(file: string): Promise<string> {
   const hash = createHash('sha256');

@@ -35,6 +35,8 @@ export const saveArchive = (destination: string, scene: Scene, getAsset: GetAsse
  * over them before any save. The board gets what has taken their place.
  */
 type Steps = {
+  /** What the files say of themselves. */
+  comment?: string;
   before?(destination: string): Promise<unknown>;
   lost?(medium: FileVersion, now: FileVersion): void;
   after?(): void;
@@ -73,6 +75,7 @@ export async function saveArchives(
         const original = originals.get(item);
         return original && nameOf(original);
       });
+      if (steps.comment) packed.comment = steps.comment;
       const most = steps.mayCopy?.(destination) ?? Number.POSITIVE_INFINITY;
       isWhole = await write(destination, media, packed, earlier, most).catch((error) => {
         throw fileFailure(error, 'save this scene');
@@ -151,6 +154,58 @@ function neededMedia(
     media.set(key, { name: nameOf(now), ...medium });
   }
   return media;
+}
+
+/**
+ * The board with a note in the place of whatever can't be saved with it, and the names of these: one that is nowhere any more,
+ * or that a file has no room for, must not keep the rest from being saved.
+ */
+export function withoutLost(
+  scene: Scene,
+  getAsset: GetAsset,
+  earlier: EarlierSaves,
+): { scene: Scene; names: readonly string[] } {
+  const names: string[] = [];
+  const sizes = new Map<string, number>();
+  const sizeOf = ({ name, assetId = '' }: Item): number => {
+    const original = getAsset(assetId) ?? { path: '' };
+    const key = keyOf(original);
+    if (!sizes.has(key)) sizes.set(key, sizeFound(original, name, earlier));
+    return sizes.get(key)!;
+  };
+  let room: number = ARCHIVE_LIMITS.archive - ARCHIVE_LIMITS.metadata;
+  const taken = new Set<string>();
+  const isLost = (item: Item): boolean => {
+    const size = sizeOf(item);
+    if (size > Math.min(room, ARCHIVE_LIMITS.entry)) return true;
+    const key = keyOf(getAsset(item.assetId!)!);
+    if (!taken.has(key)) room -= size;
+    taken.add(key);
+    return false;
+  };
+  const items = scene.items.map((item) => {
+    if (item.type === 'note' || !isLost(item)) return item;
+    names.push(item.name);
+    return noteOn(item);
+  });
+  return { scene: { ...scene, items }, names };
+}
+
+/** With all the words that belong to it. */
+function noteOn(item: Item): Item {
+  const { assetId: _, thumbnail: __, playback: ___, page: ____, videoComments, reviewComments, ...rest } = item;
+  const comments = [...(videoComments ?? []), ...(reviewComments ?? [])];
+  const said = comments.flatMap((comment) => [comment, ...(comment.replies ?? [])]);
+  const words = said.map(({ author, text }) => `${author}: ${text}`);
+  return { ...rest, type: 'note', text: [`${item.name} isn’t in this copy.`, ...words].join('\n') };
+}
+
+function sizeFound(original: FileVersion, name: string, earlier: EarlierSaves): number {
+  try {
+    return findMedium(original, name, earlier).size;
+  } catch {
+    return Number.POSITIVE_INFINITY;
+  }
 }
 
 /**

@@ -7,18 +7,20 @@ import { type AssetRecord, assetRecords, registerAsset } from '../../media/core/
 import { type Annotation, limits, type Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { archiveExtension } from '../archive.ts';
-import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
+import { cutOffRest } from './archive-file.ts';
+import { attempt, type EarlierSaves, type SavedArchive } from './archive-versions.ts';
+import { newerCopy } from './board-places.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { fateOf, type KnownFile, knownFile } from './known-file.ts';
 import { clearLeftovers, clearUnfinished, clearUnpacked } from './leftovers.ts';
-import { newerCopy } from './newer-copies.ts';
 import { openToSave } from './open-archive.ts';
 import { type PackedText, packText } from './packed-text.ts';
 import { type DrawingsText, drawingsText, readWithoutPoints, sizeOf } from './points-text.ts';
-import { keepAs, preserveRecovery } from './recovery.ts';
-import { preserveStartup } from './recovery-startup.ts';
+import { keepAs, preserveRecovery, recoveryFolder } from './recovery.ts';
+import { preserveStartup, untitled } from './recovery-startup.ts';
 import { rescue, rescueRemoved } from './rescue.ts';
-import { saveArchives } from './save-archive.ts';
+import { commentOf, type Revisions } from './revisions.ts';
+import { saveArchives, withoutLost } from './save-archive.ts';
 
 export type PackedDrawings = PackedText & { count: number };
 
@@ -29,6 +31,10 @@ export type SaveJob = {
   earlier: EarlierSaves;
   cacheDir: string;
   own?: OwnFile | undefined;
+  /** What the files say that they have of the board. */
+  revisions?: Revisions | undefined;
+  /** A recovery copy among them, which is written with what there is if not all of it can be saved. */
+  copy?: string;
   /** How many bytes of media may be copied again for a destination, where that isn't any number. */
   mayCopy?: Readonly<Record<string, number>> | undefined;
   /** The drawings if they stand apart: packed ones, and of those that follow the scene's own text how many bytes each. */
@@ -46,6 +52,10 @@ export type SaveAnswer = {
   left: Readonly<Record<string, number>>;
   /** Media that have another file now, or another version of it, by the key of what they had. */
   moved: Map<string, FileVersion>;
+  /** Why only the recovery copy was written, without what can't be saved. */
+  problem?: string;
+  /** The name of the copy that has what another program had written into the board's own file. */
+  kept?: string | undefined;
 };
 
 /** The board's own file among the destinations. */
@@ -70,7 +80,7 @@ export type BoardPart = FirstPart | DrawingsText;
 
 export const jobs = {
   async save(
-    { destinations, scene, assets, earlier, cacheDir, own, mayCopy = {}, drawings = [] }: SaveJob,
+    { destinations, scene, assets, earlier, cacheDir, own, revisions, copy, mayCopy = {}, drawings = [] }: SaveJob,
     tell?: (news: SaveNews) => void,
   ): Promise<SaveAnswer> {
     const records = new Map(assets.map((asset) => [asset.id, asset]));
@@ -81,18 +91,31 @@ export const jobs = {
     const moved = await rescueRemoved(needed, assets, earlier, cacheDir);
     const left: Record<string, number> = {};
     let began = 0;
+    let kept: string | undefined;
     const steps = {
+      ...(revisions && { comment: commentOf(revisions) }),
       before: async (path: string) => {
         began = performance.now();
-        if (path === own?.path) await giveWay(own);
+        if (path === own?.path) kept = await giveWay(own);
       },
       mayCopy: (path: string) => mayCopy[path] ?? Number.POSITIVE_INFINITY,
       left: (path: string, bytes: number) => void (left[path] = bytes),
       lost: (medium: FileVersion, now: FileVersion) => moved.set(keyOf(medium), now),
       after: () => tell?.({ earlier }),
     };
-    await saveArchives(destinations, board, (id) => records.get(id), earlier, steps, packed);
-    return { file: knownFile(destinations.at(-1)!), took: performance.now() - began, left, moved };
+    const find = (id: string) => records.get(id);
+    const problem = await saveArchives(destinations, board, find, earlier, steps, packed).then(
+      () => undefined,
+      async (error: Error) => {
+        const { scene: rest, names } = copy ? withoutLost(board, find, earlier) : { scene: board, names: [] };
+        if (!copy || !names.length) throw error;
+        const comment = commentOf({ ...revisions, lacks: names.length });
+        await saveArchives([copy], rest, find, earlier, { ...steps, comment }, packed);
+        return error.message;
+      },
+    );
+    const file = knownFile(destinations.at(-1)!);
+    return { file, took: performance.now() - began, left, moved, kept, ...(problem && { problem }) };
   },
   isThere: async (path: string): Promise<boolean> => !!fileStatus(path),
   /** Answers the text again, which its sender no longer has. */
@@ -105,7 +128,8 @@ export const jobs = {
     return { scene: writeBoard(scene), ...rest };
   },
   /** Tells the board first, and then its drawings if there are many. By then all of it has been checked. */
-  async openInParts(source: string, cacheDir: string, tell: (news: BoardPart) => void): Promise<void> {
+  async openInParts(source: string, cacheDir: string, isOurs: boolean, tell: (news: BoardPart) => void): Promise<void> {
+    if (isOurs) attempt(() => cutOffRest(source));
     const { scene, ...rest } = await open(source, cacheDir);
     const lists = listsOf(scene.annotations);
     const isWhole = lists.length < 2;
@@ -113,14 +137,15 @@ export const jobs = {
     if (!isWhole) tell(drawingsText(lists));
   },
   /** Soon after the start; that is given only by the run that has the profile to itself. */
-  async begin(profile: string, start?: number): Promise<void> {
+  async begin(profile: string, start?: number): Promise<string | null> {
     if (start) await clearLeftovers(profile, start).catch(() => {});
-    await preserveStartup(profile);
+    return preserveStartup(profile, untitled);
   },
   clearUnpacked,
   rescue,
   preserveStartup,
-  newerCopy,
+  newerCopy: (profile: string, path: string) => newerCopy(profile, path, recoveryFolder(profile)),
+  fateOf: async (path: string, known: KnownFile | undefined) => fateOf(path, known),
   knownFile: async (path: string): Promise<KnownFile | undefined> => knownFile(path),
   preserveRecovery,
   keepAs,
@@ -172,7 +197,12 @@ function readParts(
 }
 
 /** Another program's version may matter to somebody. It may give way, but isn't lost. */
-async function giveWay({ path, known, keepIn, name = basename(path, archiveExtension) }: OwnFile): Promise<void> {
+async function giveWay({
+  path,
+  known,
+  keepIn,
+  name = basename(path, archiveExtension),
+}: OwnFile): Promise<string | undefined> {
   const fate = fateOf(path, known);
   if (fate && !keepIn)
     throw new Error(
@@ -181,5 +211,7 @@ async function giveWay({ path, known, keepIn, name = basename(path, archiveExten
         : // A stick that was pulled out takes the folder along. Once it is back, all goes on by itself.
           "The folder of this board's file is gone. Connect its drive again, or save a copy in another place.",
     );
-  if (fate === 'changed' && keepIn) await preserveRecovery(path, keepIn, name);
+  if (fate !== 'changed' || !keepIn) return undefined;
+  await preserveRecovery(path, keepIn, name);
+  return name;
 }

@@ -12,12 +12,12 @@ import type { Scene } from '../../model/scene.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import type { Command } from '../board-files.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
-import { hasUnnamed, keepAutosave } from './last-autosave.ts';
+import { hasUnnamed, keepAutosave } from './last-copy.ts';
 import { boardLibrary } from './local-boards.ts';
-import { heardDirty, openBoard, switchBoard } from './open-board.ts';
+import { behind, heardDirty, openBoard, switchBoard } from './open-board.ts';
 import { boardOpener } from './opening.ts';
-import { preserveRecovery } from './recovery.ts';
-import { listRecoveries, recoveryFolder } from './recovery-startup.ts';
+import { preserveRecovery, recoveryFolder } from './recovery.ts';
+import { listRecoveries } from './recovery-startup.ts';
 import { boardSaver } from './saving.ts';
 import { queueWrite } from './write-queue.ts';
 
@@ -230,7 +230,7 @@ test('what a page sends is never saved into another board', async () => {
   // The page still shows the old board.
   await assert.rejects(saver.autosave(board('later')), changed);
   await assert.rejects(saver.save(board('later'), true), changed);
-  assert.deepEqual(await readdir(profile), ['My boards', 'a.pelliton']);
+  assert.deepEqual(await readdir(profile), ['My boards', 'a.pelliton', 'board-places.json']);
   assert.equal(await read(chosen), 'a');
   heardDirty(true);
   await assert.rejects(saver.autosave(board('changed meanwhile')), changed);
@@ -382,7 +382,7 @@ test('a saved board leaves no copy behind, and one whose file is behind a copy w
   heardDirty(true);
   await saver.autosave(board('b'));
   await keepAutosave(profile);
-  assert.deepEqual(await copies(), []);
+  assert.deepEqual(await listRecoveries(profile), []);
   await rm(openBoard().path!);
   await assert.rejects(saver.autosave(board('c')), /moved or deleted/);
   await keepAutosave(profile);
@@ -427,7 +427,7 @@ test('a file whose media would all be copied waits, until it is time or the boar
   heardDirty(false);
   openBoard().isLeaving = true;
   await saver.autosave(boardWith(id));
-  assert.deepEqual([await count(file), openBoard().behind], [1, undefined]);
+  assert.deepEqual([await count(file), behind(openBoard())], [1, undefined]);
   await keepAutosave(profile);
   assert.deepEqual(await listRecoveries(profile), []);
 });
@@ -437,7 +437,7 @@ test('of a large board no edit makes two copies: its file follows later than the
   openBoard().copied = { at: 0, took: 0 };
   heardDirty(true);
   assert.ok(Object(await saver.autosave(boardWith(id))).again > 5000);
-  assert.deepEqual([openBoard().behind, openBoard().hasAutosave], ['work', true]);
+  assert.deepEqual([behind(openBoard()), await count()], ['work', 1]);
 });
 
 test('what a file lacks when the application dies is offered at the start and with the file', async () => {
@@ -449,7 +449,7 @@ test('what a file lacks when the application dies is offered at the start and wi
     switchBoard(null);
     heardDirty(false);
     await keepAutosave(profile);
-    return hasUnnamed(profile);
+    return hasUnnamed();
   };
   const open = async (button: number) => {
     answer = button;
@@ -460,10 +460,10 @@ test('what a file lacks when the application dies is offered at the start and wi
   };
   assert.equal(await start(), true);
   assert.match((await listRecoveries(profile))[0]?.name ?? '', /^Coast - recovered/);
-  assert.deepEqual(await open(1), [2, 'newer', true]);
+  assert.deepEqual(await open(2), [2, 'newer', true]);
   // It dies again before anything was saved.
   await start();
-  assert.deepEqual(await open(1), [2, 'newer', true]);
+  assert.deepEqual(await open(2), [2, 'newer', true]);
   // Whoever opens it before the next start has kept the last changes gets these, not what was kept before.
   openBoard().copied = { at: Date.now(), took: 60_000 };
   heardDirty(true);
@@ -471,18 +471,83 @@ test('what a file lacks when the application dies is offered at the start and wi
   switchBoard(null);
   heardDirty(false);
   await keepAutosave(profile, () => Promise.reject(new Error('Not yet.')));
-  assert.deepEqual(await open(1), [3, 'newer', true]);
+  assert.deepEqual(await open(2), [3, 'newer', true]);
   openBoard().isLeaving = true;
   await saver.autosave(boardWith(id, id));
   assert.equal(await start(), false);
-  assert.deepEqual(await open(1), [2, undefined, true]);
+  assert.deepEqual(await open(2), [2, undefined, true]);
   // Who wants the file as it is, isn't asked twice.
   openBoard().copied = { at: Date.now(), took: 60_000 };
   heardDirty(true);
   await saver.autosave(boardWith(id));
   await start();
-  assert.deepEqual(await open(0), [2, undefined, true]);
   assert.deepEqual(await open(1), [2, undefined, true]);
+  assert.deepEqual(await open(2), [2, undefined, true]);
+});
+
+test('a copy says whose it is: no board is offered with the file of another', async () => {
+  const first = (chosen = join(profile, 'Campaign.pelliton'));
+  await saver.save(board('Campaign'), true);
+  heardDirty(true);
+  await saver.autosave(board('Campaign, revised'));
+  const second = (chosen = join(profile, 'Film two.pelliton'));
+  await opener.newScene();
+  heardDirty(false);
+  await saver.save(board('Film two'), true);
+  // The recovery copy can't be written any more, and the application dies.
+  heardDirty(true);
+  await rename(join(profile, 'recovery.pelliton'), join(profile, 'away'));
+  await mkdir(join(profile, 'recovery.pelliton'));
+  await assert.rejects(saver.autosave(board('Film two, revised')));
+  await rm(join(profile, 'recovery.pelliton'), { recursive: true });
+  await rename(join(profile, 'away'), join(profile, 'recovery.pelliton'));
+  switchBoard(null);
+  heardDirty(false);
+  await keepAutosave(profile);
+  answer = 2;
+  for (const [file, text] of [
+    [second, 'Film two'],
+    [first, 'Campaign, revised'],
+  ] as const)
+    assert.equal(textOf((await openFile(file))?.scene), text);
+  assert.deepEqual(await listRecoveries(profile), []);
+});
+
+test('when its file goes or is written over, the last copy of a board is put aside, and the user is told', async () => {
+  const spoil = { deleted: (file: string) => rm(file), 'written over': (file: string) => writeFile(file, 'another') };
+  for (const [name, step] of Object.entries(spoil)) {
+    const file = (chosen = join(profile, `${name}.pelliton`));
+    await saver.save(board('a'), true);
+    heardDirty(true);
+    await saver.autosave(board(`a week of work, ${name}`));
+    heardDirty(false);
+    await step(file);
+    commands.length = 0;
+    await opener.newScene();
+    heardDirty(false);
+    assert.deepEqual(commands.at(-1), { type: 'board-kept', value: name });
+    const [copy] = await listRecoveries(profile);
+    assert.equal(await read(join(recoveryFolder(profile), copy!.id)), `a week of work, ${name}`);
+  }
+});
+
+test('a picture that is lost keeps no words from being saved', async () => {
+  const { id, path } = await picture('lost');
+  releaseFiles([...heldFiles().keys()]);
+  await rm(path);
+  const scene = JSON.parse(Buffer.from(await boardWith(id)).toString()) as Scene;
+  const comment = { id: 'c', author: 'Mara', text: 'Darker', start: 0, created: 1, resolved: false };
+  Object.assign(scene.items[0]!, { reviewComments: [comment] });
+  scene.items.push(note('A day of work') as Scene['items'][number]);
+  await assert.rejects(saver.autosave(Promise.resolve(writeBoard(scene))), /^Error: Missing media: Coast/);
+  await opener.newScene();
+  const [copy] = await listRecoveries(profile);
+  const { jobs } = await import('./save-jobs.ts');
+  const kept = readBoard((await jobs.open(join(recoveryFolder(profile), copy!.id), profile)).scene) as Scene;
+  assert.deepEqual(
+    kept.items.map(({ text }) => text),
+    ['Coast isn’t in this copy.\nMara: Darker', 'A day of work'],
+  );
 });
 
 test('a file that is left for another one gets what it lacks', async () => {
@@ -491,7 +556,7 @@ test('a file that is left for another one gets what it lacks', async () => {
   await saver.autosave(boardWith(id, id));
   chosen = join(profile, 'next.pelliton');
   await saver.save(boardWith(id, id, id), true);
-  assert.deepEqual([await count(file), await count(chosen), openBoard().behind], [3, 3, undefined]);
+  assert.deepEqual([await count(file), await count(chosen), behind(openBoard())], [3, 3, undefined]);
 });
 
 test('an interrupted upload opens as a copy, and a file that can not be read changes nothing', async () => {

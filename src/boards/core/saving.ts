@@ -16,13 +16,16 @@ import type { Dialogs } from '../../platform/host.ts';
 import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions, SentDrawings } from '../board-files.ts';
 import { type EarlierSaves, type SavedArchive, withMoved } from './archive-versions.ts';
+import { notePlace, type Place } from './board-places.ts';
 import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas.ts';
 import { inBackground } from './in-background.ts';
-import { markUnnamed, requireKept } from './last-autosave.ts';
+import { putAside, requireKept } from './last-copy.ts';
 import type { BoardLibrary } from './local-boards.ts';
-import { type News, type OpenBoard, openBoard } from './open-board.ts';
-import { autosaveFile, isReplaced, markPlaced, markUnplaced, recoveryFolder } from './recovery-startup.ts';
+import { behind, type OpenBoard, openBoard, openingOf, takeNews } from './open-board.ts';
+import { recoveryFolder } from './recovery.ts';
+import { autosaveFile, isReplaced } from './recovery-startup.ts';
+import type { News } from './revisions.ts';
 import type { PackedDrawings, SaveAnswer, SaveJob, SaveNews } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
@@ -60,20 +63,22 @@ export function boardSaver(options: SavingOptions) {
   const inTurn = lanesOf(1);
 
   const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
+  /** An undo may want back what has been taken off the board. */
+  let holding: Promise<unknown> = Promise.resolve();
   function keepFound({ archives }: EarlierSaves): void {
     const before = earlier.archives.at(-1)?.media ?? [];
     earlier = { ours, archives };
     const kept = new Set(archives.at(-1)?.media.map(keyOf));
     releaseFiles(kept);
-    // An undo may want back what has been taken off the board.
-    for (const medium of before) if (!kept.has(keyOf(medium))) void holdFile(medium);
+    const removed = before.filter((medium) => !kept.has(keyOf(medium)));
+    holding = Promise.allSettled(removed.map((medium) => onDrivesOf([medium.path], () => holdFile(medium))));
   }
 
   /** Writes the board to each file in turn. */
   async function saveTo(
     paths: string[],
     scene: Scene | BoardText,
-    more: Pick<SaveJob, 'own' | 'drawings' | 'mayCopy'> = {},
+    more: Pick<SaveJob, 'own' | 'drawings' | 'mayCopy' | 'revisions' | 'copy'> = {},
   ): Promise<SaveAnswer> {
     const assets = [...assetRecords()];
     const files = [...paths, ...assets.map(({ path }) => path)];
@@ -96,6 +101,7 @@ export function boardSaver(options: SavingOptions) {
         if (reached.length) {
           const answer = await inTurn(write);
           for (const [key, now] of answer.moved) move(key, now);
+          await holding;
           if (reached.length === paths.length) return answer;
         }
         throw notAnswering();
@@ -161,18 +167,12 @@ export function boardSaver(options: SavingOptions) {
     // The page may have gone on beside the dialog, and only it can tell. A copy of a team board changes nothing for that.
     if (!place) board.dirty = 'work';
     return queueWrite(async () => {
-      await leaveWhole(board, target, checked);
+      const { path: left, file: known, revisions } = board;
+      // The file that the user leaves for another one gets what it still lacks.
+      if (left && left !== target && behind(board) === 'work')
+        await saveTo([left], checked.slice(), { own: { path: left, known }, revisions }).catch(() => putAside(profile));
       return write(board, target, checked);
     });
-  }
-
-  /** The file that the user leaves for another one gets what it still lacks, or a recovery copy has it. */
-  async function leaveWhole(board: OpenBoard, target: string, scene: BoardText): Promise<void> {
-    const { path, file, behind } = board;
-    if (behind !== 'work' || !path || path === target) return;
-    await saveTo([path], scene.slice(), { own: { path, known: file } }).catch(() =>
-      inBackground([autosaveFile(profile)], 'preserveStartup', profile),
-    );
   }
 
   /** The file dialog asks before a file is replaced, but only for the name as it was typed. */
@@ -193,7 +193,7 @@ export function boardSaver(options: SavingOptions) {
       return queueWrite(async () => {
         requireStillOpen(board);
         const saved = await saveToCloud(scene, place);
-        await markUnnamed(profile, false);
+        await notePlace(profile, openingOf(board), { isOnline: true });
         return saved;
       });
     }
@@ -211,19 +211,29 @@ export function boardSaver(options: SavingOptions) {
     enter?: () => Promise<LocalBoard>,
   ): Promise<Saved> {
     requireStillOpen(board);
+    if (board.dirty) takeNews(board, board.dirty);
+    const { revisions } = board;
     const own =
       board.path === path
         ? { path, known: board.file, keepIn: recoveryFolder(profile), name: await nameOf(path) }
         : undefined;
-    const { file, took } = await saveTo([path], scene, { own });
+    const { file, took, kept } = await saveTo([path], scene, { own, revisions });
+    // The page first tells that the board is saved.
+    if (kept) setImmediate(() => canvas.sendCommand({ type: 'board-kept', value: kept }));
     const entry = enter ? await enter().catch((error) => dropNew(path, error)) : await library.refresh(path);
     const moved = !board.place && board.path !== null && board.path !== path;
     if (board.path !== path && isHosted()) await movedTo(path).catch(console.error);
-    Object.assign(board, { path, file, copied: { at: Date.now(), took }, behind: undefined });
-    await markUnnamed(profile, false);
-    if (board.hasAutosave)
-      await markPlaced(profile, { name: entry?.name ?? basename(path, archiveExtension), path }, true);
+    Object.assign(board, { path, file, copied: { at: Date.now(), took } });
+    await note(board, { name: entry?.name ?? basename(path, archiveExtension), path });
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry), ...(moved && { moved }) };
+  }
+
+  let noted = '';
+  /** So that whoever finds the recovery copy knows which file may have the same. */
+  async function note(board: OpenBoard, place: Place): Promise<void> {
+    const opening = openingOf(board);
+    if (noted !== `${opening} ${place.path}`) await notePlace(profile, opening, place);
+    noted = `${opening} ${place.path}`;
   }
 
   /** Also once its file has gone. */
@@ -249,15 +259,12 @@ export function boardSaver(options: SavingOptions) {
       () => true,
       () => false,
     );
-    const placed = { name: await nameOf(path), path, file };
-    const isFirst = !board.hasAutosave;
-    if (isKept && news === 'work') {
-      // Until all is written, its own file is behind.
-      await markPlaced(profile, placed, false);
-      board.hasAutosave = true;
-    }
-    const isWork = news === 'work' || board.behind === 'work';
+    if (news) takeNews(board, news);
+    const { revisions } = board;
+    const isWork = behind(board) === 'work';
+    await note(board, { name: await nameOf(path), path });
     // The first recovery copy is a copy, too: of a large board, nothing makes two at once.
+    const isFirst = !earlier.archives.some((archive) => archive.path === autosave);
     const most = isFirst && !board.isLeaving ? 100e6 : Number.POSITIVE_INFINITY;
     // Where the last autosave has to stay, this board is still safe in its own file.
     const mayCopy = isKept
@@ -267,37 +274,33 @@ export function boardSaver(options: SavingOptions) {
         }
       : undefined;
     const places = isKept && news ? [autosave, path] : [path];
-    const saved = await saveTo(places, scene, { own: { path, known: file }, drawings, mayCopy });
+    const own = { path, known: file };
+    const saved = await saveTo(places, scene, { own, revisions, drawings, mayCopy, copy: autosave });
+    requireWhole(saved);
     const bytes = saved.left[path];
-    if (bytes === undefined)
-      Object.assign(board, { file: saved.file, copied: { at: Date.now(), took: saved.took }, behind: undefined });
-    else {
-      board.behind = isWork ? 'work' : 'view';
-      if (isFirst && isWork) board.copied = { took: 0, ...board.copied, at: Date.now() };
-    }
-    if (places.includes(autosave) && saved.left[autosave] === undefined) board.hasAutosave = true;
-    if (board.hasAutosave && board.behind !== 'work') await markPlaced(profile, placed, true);
-    return { path, ...(board.behind === 'work' && { again: Math.max(2000, dueIn(board, bytes)) }) };
+    if (bytes === undefined) Object.assign(board, { file: saved.file, copied: { at: Date.now(), took: saved.took } });
+    else if (isFirst && isWork) board.copied = { took: 0, ...board.copied, at: Date.now() };
+    return { path, ...(behind(board) === 'work' && { again: Math.max(2000, dueIn(board, bytes)) }) };
   }
 
   /** `sent` are the drawings if they stand apart from the scene. */
   async function autosave(scene: Promise<BoardText>, sent?: readonly SentDrawings[]): Promise<Autosaved> {
     const board = shownBoard();
     const { dirty, place } = board;
-    if (dirty) void markUnnamed(profile, !board.path && !place, board.copyOf);
     if (place) return inPlace(board, scene, (text) => place.autosave(text));
     return queueWrite(async () => {
       const text = await scene;
       requireStillOpen(board);
       const { path } = board;
       // Nobody has changed it since it was read or written.
-      if (path && !dirty && !board.behind) return { path };
+      if (path && !dirty && !behind(board)) return { path };
       const drawings = sent?.map((part) => ('bytes' in part ? part.bytes : lastDrawings[part.last]!));
       if (path) return saveOwn(board, path, dirty, text, drawings);
       await requireKept(profile);
-      await markUnplaced(profile);
-      board.hasAutosave = true;
-      await saveTo([autosaveFile(profile)], text, { drawings });
+      if (dirty) takeNews(board, dirty);
+      await note(board, { name: board.copyOf });
+      const copy = autosaveFile(profile);
+      requireWhole(await saveTo([copy], text, { drawings, copy, revisions: board.revisions }));
       return { path };
     });
   }
@@ -317,6 +320,8 @@ export function boardSaver(options: SavingOptions) {
   return {
     saveInBackground: async (destination: string, scene: Scene | BoardText): Promise<void> =>
       void (await saveTo([destination], scene)),
+    /** The same with all of its media that can be found: what is nowhere any more leaves a note on the board. */
+    saveWhatIsThere: async (copy: string, scene: Scene): Promise<void> => void (await saveTo([copy], scene, { copy })),
     rescue: rescueAsset,
     takeNew,
     save,
@@ -355,6 +360,10 @@ function inPlace<T>(board: OpenBoard, scene: Promise<BoardText>, save: (text: Bo
     requireStillOpen(board);
     return save(text);
   });
+}
+
+function requireWhole({ problem }: SaveAnswer): void {
+  if (problem) throw new Error(problem);
 }
 
 function shownBoard(): OpenBoard {

@@ -10,8 +10,8 @@ import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { type BoardPlace, switchBoard, type TeamBoard } from '../../boards/core/open-board.ts';
 import type { BoardOpener, FoundBoard } from '../../boards/core/opening.ts';
-import { preserveRecovery } from '../../boards/core/recovery.ts';
-import { recoveryFolder } from '../../boards/core/recovery-startup.ts';
+import { preserveRecovery, recoveryFolder } from '../../boards/core/recovery.ts';
+
 import type { BoardSaver } from '../../boards/core/saving.ts';
 import { answer } from '../../core/answers.ts';
 import { type AssetRecord, adoptAsset } from '../../media/core/assets.ts';

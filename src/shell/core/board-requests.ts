@@ -8,7 +8,7 @@ import type { BoardLoad, LocalBoard, SentDrawings } from '../../boards/board-fil
 import type { BoardText } from '../../boards/core/board-text.ts';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
-import { hasUnnamed } from '../../boards/core/last-autosave.ts';
+import { hasUnnamed } from '../../boards/core/last-copy.ts';
 import { boardLibrary } from '../../boards/core/local-boards.ts';
 import { heardDirty, openBoard } from '../../boards/core/open-board.ts';
 import { boardOpener } from '../../boards/core/opening.ts';
@@ -124,7 +124,7 @@ export function answerBoardRequests(
     await writesDone();
     return listRecoveries(profile);
   });
-  answer(boardBridge.hasUnnamed, () => hasUnnamed(profile));
+  answer(boardBridge.hasUnnamed, () => hasUnnamed());
   answer(boardBridge.openRecovery, opener.openRecovery);
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(session, join(profile, 'team-board-cache')));

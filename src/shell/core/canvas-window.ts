@@ -2,7 +2,8 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Canvas } from '../../boards/core/canvas.ts';
-import { type OpenBoard, openBoard, switchBoard } from '../../boards/core/open-board.ts';
+import { discardNews, hasLostFile, keepAutosave } from '../../boards/core/last-copy.ts';
+import { behind, type OpenBoard, openBoard, switchBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { answer, askPage } from '../../core/answers.ts';
@@ -12,12 +13,12 @@ import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { setupWindowDrag } from './window-drag.ts';
 
-/** `keepAutosave` makes a recovery copy of the last one, `unsent` answers the names of files that a host still lacks. */
+/** `unsent` answers the names of files that are still on their way. */
 export function canvasWindow(
   host: Host,
   options: WindowOptions,
   showDialog: ShowDialog,
-  keepAutosave: () => Promise<unknown>,
+  profile: string,
   unsent: () => string[],
 ): Canvas {
   let current: HostWindow | undefined;
@@ -38,7 +39,7 @@ export function canvasWindow(
       if (saved) board.dirty = false;
       await writesDone();
       // A save that was on its way already has left the file behind.
-      if (saved && board.behind) await askPage(window(), boardBridge.onSaveAll, undefined);
+      if (saved && behind(board)) await askPage(window(), boardBridge.onSaveAll, undefined);
       return saved && isSaved(board);
     } finally {
       board.isLeaving = false;
@@ -46,8 +47,15 @@ export function canvasWindow(
   }
 
   async function confirmDiscard(): Promise<boolean> {
-    const { dirty, behind, place } = openBoard();
-    if (!dirty && !behind) return true;
+    const board = openBoard();
+    const { dirty, place } = board;
+    if (!dirty && !behind(board)) {
+      if (!(await hasLostFile(board))) return true;
+      // Nobody has changed it, but what shows here is all that there is of it.
+      board.dirty = 'work';
+      await saveAll().catch(() => {});
+      return true;
+    }
     const saved = saveAll().catch(() => false);
     // A network that doesn't answer would take minutes to fail, and nothing is lost by going on.
     for (const patience of place?.isKept ? [soon, longestSync - soon] : [undefined]) {
@@ -61,6 +69,7 @@ export function canvasWindow(
       detail: 'You can cancel and save your scene first.',
       buttons: ['Keep editing', 'Discard changes'],
     });
+    if (response === 1) await discardNews(board, profile);
     return response === 1;
   }
 
@@ -97,7 +106,7 @@ export function canvasWindow(
     };
     board.on('focus', () => board.tell('activity', true));
     board.on('blur', () => board.tell('activity', false));
-    watchOver(board, showDialog, keepAutosave);
+    watchOver(board, showDialog, profile);
     answer(boardBridge.pin, async () => {
       await board.setOnTop(!board.isOnTop());
       return board.isOnTop();
@@ -125,11 +134,11 @@ export function canvasWindow(
     },
     async leave() {
       isClosing = true;
-      const { dirty, behind, place } = openBoard();
-      if (!dirty && !behind) return;
+      const board = openBoard();
+      if (!board.dirty && !behind(board)) return;
       await Promise.race([saveAll(), wait(longestSync)]).catch(() => {});
       // What the service doesn't answer goes with the next start.
-      await place?.isKept?.();
+      await board.place?.isKept?.();
     },
     confirmDiscard,
     allowClose: (allow) => (mayClose = allow),
@@ -138,7 +147,7 @@ export function canvasWindow(
 }
 
 /** Nobody misses how he has looked at it last. */
-const isSaved = ({ dirty, behind }: OpenBoard): boolean => !dirty && behind !== 'work';
+const isSaved = (board: OpenBoard): boolean => !board.dirty && behind(board) !== 'work';
 
 /** In milliseconds. */
 const [soon, longestSync] = [1000, 4000];
@@ -146,7 +155,7 @@ const [soon, longestSync] = [1000, 4000];
 const patience = 20_000;
 
 /** A page that hangs or crashes can't be closed or saved by the user; somebody has to offer it. */
-function watchOver(board: HostWindow, showDialog: ShowDialog, keepAutosave: () => Promise<unknown>): void {
+function watchOver(board: HostWindow, showDialog: ShowDialog, profile: string): void {
   board.on('hung', async () => {
     const over = new AbortController();
     const { signal } = over;
@@ -170,7 +179,7 @@ function watchOver(board: HostWindow, showDialog: ShowDialog, keepAutosave: () =
   });
 
   board.on('crashed', async () => {
-    await keepAutosave();
+    await keepAutosave(profile);
     // The page begins with an empty board, which must not take the place of the last one in its file.
     switchBoard(null);
     await board.reload();

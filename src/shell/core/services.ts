@@ -9,7 +9,7 @@ import { assistantService } from '../../assistant/core/assistant.ts';
 import { earlierPanel } from '../../assistant/legacy/core/panel.ts';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
-import { keepAutosave } from '../../boards/core/last-autosave.ts';
+import { keepAutosave } from '../../boards/core/last-copy.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { playerFrames } from '../../chat/core/player-frames.ts';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
@@ -67,7 +67,7 @@ export async function startServices(
   const host = hostOn(launched, { app, first: board, answer: answerPage });
   const showDialog = messageBoxes(host);
   const unsent = (): string[] => collaboration.unsent();
-  const canvas = canvasWindow(host, board, showDialog, () => keepAutosave(profile), unsent);
+  const canvas = canvasWindow(host, board, showDialog, profile, unsent);
   // Whoever logs out is not asked anything. What the page hands over in time is saved before this process ends.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)
     process.once(signal, async () => {

@@ -43,11 +43,14 @@ export function thisBoard(): () => boolean {
   return () => then === board;
 }
 
-/** Puts another board in place of this one. `settle` runs when it is there and before anyone hears of it. */
-export function replaceScene(next: Scene, name: string, settle?: () => void): void {
+/**
+ * Puts another board in place of this one. `settle` runs when it is there and before anyone hears of it. `isSame`: it only lies
+ * elsewhere.
+ */
+export function replaceScene(next: Scene, name: string, settle?: () => void, isSame = false): void {
   boardLeaves.tell();
   boardDialogsEnd.tell();
-  board++;
+  if (!isSame) board++;
   scene = next;
   sceneName = name;
   hasPlace = false;

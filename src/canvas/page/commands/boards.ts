@@ -5,7 +5,7 @@ import { isolated } from '../../../model/isolated.ts';
 import { openList } from '../../../page/announcement.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { opening, setOpening } from '../board/access.ts';
+import { isBoardComing, opening, setOpening } from '../board/access.ts';
 import { markChanged } from '../board/edits.ts';
 import { emptyScene, hasPlace } from '../board/scene.ts';
 import { scheduleAutosave } from './autosave.ts';
@@ -61,7 +61,8 @@ function obey(command: Command): unknown {
       return takeBoard(command.value);
     case 'board-kept':
       kept = command.value;
-      return undefined;
+      // What takes its place says so as it comes.
+      return isBoardComing() || arrived();
     case 'media-overwritten':
       return toast(
         `“${isolated(command.value)}” was changed before it could be kept. The board has its new version.`,
@@ -80,7 +81,7 @@ function takeBoard(opened: BoardLoad): void {
 /** The name of the last board's copy, until the user has been told. */
 let kept: string | undefined;
 
-/** Says which board has come, and where to find the last one if it had no file. */
+/** Says which board has come, and where to find what has made way for it. */
 export function arrived(sentence?: string): void {
   const where = kept && `“${isolated(kept)}” is kept among the recovered boards.`;
   kept = undefined;

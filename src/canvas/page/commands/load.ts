@@ -21,7 +21,7 @@ import { beforeSaving } from './settle.ts';
 export type LiveArrival = { id: string; revision: number; scene: Shared };
 export const liveLoaded = announcement<LiveArrival>();
 
-/** `view`: how the user looks at it already. */
+/** `view`: how the user looks at it already. To him it is the board that shows, and what is on its way there still comes. */
 export function loadScene(result: BoardLoad, view?: Camera): void {
   pack(result.scene.annotations);
   const live = result.cloud && result.liveCanvas && { id: result.boardId, revision: result.canvasRevision ?? 0 };
@@ -29,16 +29,21 @@ export function loadScene(result: BoardLoad, view?: Camera): void {
   const scene = live && shared(result.scene);
   // Before it goes, the last board has its own view kept.
   const next = upToDate({ ...result.scene, ...(view && { camera: view }) });
-  replaceScene(next, result.name, () => {
-    next.items = withView(result.boardId, next.items);
-    assets.clear();
-    for (const asset of result.assets) assets.set(asset.id, asset);
-    setPlace(!!result.hasPlace);
-    if (result.cloud) setAccess(result.access, result.boardId);
-    else setAccess(undefined);
-    setOpening(!!result.drawings, 'drawings');
-    setOpening(false);
-  });
+  replaceScene(
+    next,
+    result.name,
+    () => {
+      next.items = withView(result.boardId, next.items);
+      assets.clear();
+      for (const asset of result.assets) assets.set(asset.id, asset);
+      setPlace(!!result.hasPlace);
+      if (result.cloud) setAccess(result.access, result.boardId);
+      else setAccess(undefined);
+      setOpening(!!result.drawings, 'drawings');
+      setOpening(false);
+    },
+    !!view,
+  );
   // Where each member looks isn't part of a live board, nor of a copy of it: the first time, all of it is seen.
   const { x, y, z } = camera();
   const isCopy = result.recovery === 'local' && !x && !y && z === 1;
