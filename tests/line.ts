@@ -5,6 +5,7 @@ import { createServer, request } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { pipeline, Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
+import { vi } from 'vitest';
 import type { TestMember } from './service.ts';
 
 export type Line = {
@@ -93,6 +94,14 @@ export async function lineTo(service: string, slow?: Slow): Promise<Line> {
       server.closeAllConnections();
     },
   };
+}
+
+/** Whatever waits for an answer by now has done so for a minute. */
+export async function silence<T>(work: () => Promise<T>): Promise<T> {
+  await wait(100);
+  const { now } = Date;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000);
+  return work().finally(() => clock.mockRestore());
 }
 
 /** In bytes: what is on the line at once. */

@@ -11,8 +11,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 // @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
 import { buildServicePages } from '../scripts/build.mjs';
-import { type Api, longest } from '../src/cloud/core/api.ts';
-import { type CloudFetch, steadily } from '../src/cloud/core/cloud-fetch.ts';
+import type { Api, ApiOptions } from '../src/cloud/core/api.ts';
+import { createCloudFetch } from '../src/cloud/core/cloud-fetch.ts';
+import { steadily } from '../src/cloud/core/steadily.ts';
 import { createAccount } from '../src/cloud/service/accounts.ts';
 import { sessionCookie } from '../src/cloud/service/guards.ts';
 import { openSession } from '../src/cloud/service/sessions.ts';
@@ -61,10 +62,9 @@ export async function visit(member: TestMember, path: string, form?: Record<stri
 /** Calls the service at that address as the application does. */
 export const callAt =
   (origin: string, token: string): Api =>
-  async (route, { headers, longest: patience = longest, onUploadProgress: onSent, ...rest } = {}) => {
-    const response = await steadily(fetch as CloudFetch, origin + route, {
-      redirect: 'error',
-      ...{ ...rest, patience, onSent },
+  async (route, { headers, ...rest } = {}) => {
+    const response = await steadily(createCloudFetch(fetch), origin + route, {
+      ...rest,
       headers: { ...(headers as object), Authorization: `Bearer ${token}` },
     });
     if (response.ok) return response;
@@ -79,7 +79,7 @@ export async function startTestService(options: Partial<ServiceOptions> = {}): P
   const running = await startService({ assets: await assets, port: 0, diagnostics: secret, ...options, folder });
   const { service, origin } = running;
 
-  const call = (route: string, options: RequestInit, token: string) => callAt(origin, token)(route, options);
+  const call = (route: string, options: ApiOptions, token: string) => callAt(origin, token)(route, options);
   const diagnose = async (what: string, body: unknown) => {
     await call(`/diagnostics/${what}`, { method: 'POST', body: JSON.stringify(body) }, secret);
   };

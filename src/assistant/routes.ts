@@ -60,9 +60,9 @@ export const assistantRoutes = {
     body: AllowanceChange;
     answer: Allowance;
   }>(),
-  downloadMail: post('/api/assistant/gmail/download')<{ body: MailDownload; answer: Bytes }>(),
-  downloadDropbox: post('/api/assistant/dropbox/download')<{ body: { id: string }; answer: Bytes }>(),
-  respond: post('/api/assistant/managed/responses')<{ body: ModelCall; answer: { response: ModelAnswer } }>(),
+  downloadMail: post('/api/assistant/gmail/download', 'again')<{ body: MailDownload; answer: Bytes }>(),
+  downloadDropbox: post('/api/assistant/dropbox/download', 'again')<{ body: { id: string }; answer: Bytes }>(),
+  respond: post('/api/assistant/managed/responses', 'again')<{ body: ModelCall; answer: { response: ModelAnswer } }>(),
 };
 
 /** An account elsewhere, as the service knows it: nobody there is asked for this. */
@@ -108,10 +108,10 @@ export const sourceRoutes = {
   mail: get(mail)<{ answer: LinkedSource & { driveConnected: boolean } }>(),
   unlinkMail: remove(mail)<{ answer: Unlinked }>(),
   linkMail: post(`${mail}/connect`)<{ answer: { url: string } }>(),
-  searchMail: post(`${mail}/search`)<{ body: { query: string; pageToken?: string }; answer: MailFound }>(),
-  thread: post(`${mail}/thread`)<{ body: { id: string }; answer: { messages: Mail[] } }>(),
-  message: post(`${mail}/read`)<{ body: { id: string }; answer: Mail }>(),
-  driveFolder: post(`${mail}/drive-list`)<{
+  searchMail: post(`${mail}/search`, 'again')<{ body: { query: string; pageToken?: string }; answer: MailFound }>(),
+  thread: post(`${mail}/thread`, 'again')<{ body: { id: string }; answer: { messages: Mail[] } }>(),
+  message: post(`${mail}/read`, 'again')<{ body: { id: string }; answer: Mail }>(),
+  driveFolder: post(`${mail}/drive-list`, 'again')<{
     body: { url: string; pageToken?: string };
     answer: { name: string; entries: DriveEntry[]; nextPageToken?: string };
   }>(),
@@ -119,10 +119,13 @@ export const sourceRoutes = {
   dropbox: get(dropbox)<{ answer: LinkedSource }>(),
   unlinkDropbox: remove(dropbox)<{ answer: Unlinked }>(),
   linkDropbox: post(`${dropbox}/connect`)<{ answer: { url: string } }>(),
-  files: post(`${dropbox}/files`)<Listed>(),
-  folders: post(`${dropbox}/folders`)<Listed>(),
-  searchFiles: post(`${dropbox}/search`)<{ body: Listed['body'] & { query: string }; answer: DropboxListing }>(),
-  startUpload: post(`${dropbox}/upload/start`)<{
+  files: post(`${dropbox}/files`, 'again')<Listed>(),
+  folders: post(`${dropbox}/folders`, 'again')<Listed>(),
+  searchFiles: post(`${dropbox}/search`, 'again')<{
+    body: Listed['body'] & { query: string };
+    answer: DropboxListing;
+  }>(),
+  startUpload: post(`${dropbox}/upload/start`, 'again')<{
     /** `hash` is Dropbox's own of the content. */
     body: { path: string; size: number; hash: string };
     answer: DropboxUploaded | { id: string /** Where to go on. */; offset: number };

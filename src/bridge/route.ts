@@ -4,6 +4,7 @@
 //   createBoard: post('/api/boards')<{ body: NewBoard; answer: { board: { id: string } } }>(),
 //   canvas: get('/api/boards/:board/canvas')<{ query: { revision?: string }; answer: CanvasState }>(),
 //   scene: get('/api/boards/:board/scene')<{ answer: Bytes }>(),
+//   send: post('/api/bug-reports', 'again')<{ body: BugReport; answer: { id: string } }>(),
 
 /** Stands for what isn't JSON: a file, an archive, a stream of events. */
 export type Bytes = { readonly bytes: true };
@@ -16,10 +17,24 @@ export type Exchange = { query?: Record<string, string | undefined>; body?: unkn
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
+/**
+ * What becomes of a call whose answer is lost: nobody knows then whether it has arrived. So it "fails", unless the service
+ * counts it once, however often it comes: for an id of its own, or since it sets a value.
+ */
+export type WhenLost =
+  | 'fails'
+  /** Goes once more. */
+  | 'again'
+  /** Goes once more, and the next one to the same place waits for it: an older value must not come after a newer one. */
+  | 'in turn'
+  /** Goes until it is answered, over any number of lines. */
+  | 'waits';
+
 export type Route<Path extends string = string, Traffic extends Exchange = Exchange> = {
   readonly method: Method;
   /** Parts that begin with a colon stand for ids. */
   readonly path: Path;
+  readonly whenLost: WhenLost;
   /** Types only; never there at run time. */
   readonly carries?: Traffic;
 };
@@ -32,11 +47,12 @@ export type Named<Path extends string> = Path extends `${string}:${infer Name}/$
     : never;
 
 const row =
-  (method: Method) =>
-  <Path extends string>(path: Path) =>
-  <Traffic extends Exchange>(): Route<Path, Traffic> => ({ method, path });
+  (method: Method, usual: WhenLost = 'fails') =>
+  <Path extends string>(path: Path, whenLost = usual) =>
+  <Traffic extends Exchange>(): Route<Path, Traffic> => ({ method, path, whenLost });
 
-export const get = row('GET');
+/** Whoever reads changes nothing. */
+export const get = row('GET', 'again');
 export const post = row('POST');
 export const put = row('PUT');
 export const patch = row('PATCH');

@@ -7,13 +7,13 @@ type Client = { clientId: string };
 
 /** A board has one call. Each window that takes part names itself by an id of its own. */
 export const callRoutes = {
-  join: post('/api/boards/:board/call/join')<{
+  join: post('/api/boards/:board/call/join', 'again')<{
     body: Client;
     answer: { name: string; token: string; canEnd: boolean; servers?: CallServer[] };
   }>(),
   /** Every 20 seconds. */
   heartbeat: post('/api/boards/:board/call/heartbeat')<{ body: Client; answer: Done }>(),
-  leave: post('/api/boards/:board/call/leave')<{ body: Client; answer: Done }>(),
+  leave: post('/api/boards/:board/call/leave', 'again')<{ body: Client; answer: Done }>(),
   /** For everybody. */
   end: post('/api/boards/:board/call/end')<{ answer: Done }>(),
   /** Passed on as it is. */
@@ -24,12 +24,18 @@ export const callRoutes = {
 export const directCallRoutes = {
   calls: get('/api/direct-calls')<{ answer: { calls: DirectCall[] } }>(),
   /** The caller chooses the id. */
-  start: post('/api/direct-calls')<{ body: { id: string; conversationId: string }; answer: { call: DirectCall } }>(),
+  start: post('/api/direct-calls', 'again')<{
+    body: { id: string; conversationId: string };
+    answer: { call: DirectCall };
+  }>(),
   call: get('/api/direct-calls/:call')<{ answer: { call: DirectCall } }>(),
   accept: post('/api/direct-calls/:call/accept')<{ body: Client; answer: { call: DirectCall } }>(),
-  join: post('/api/direct-calls/:call/join')<{ body: Client; answer: { token: string; servers?: CallServer[] } }>(),
+  join: post('/api/direct-calls/:call/join', 'again')<{
+    body: Client;
+    answer: { token: string; servers?: CallServer[] };
+  }>(),
   heartbeat: post('/api/direct-calls/:call/heartbeat')<{ body: Client; answer: Done }>(),
-  decline: post('/api/direct-calls/:call/decline')<{ body: Client; answer: Done }>(),
-  cancel: post('/api/direct-calls/:call/cancel')<{ body: Client; answer: Done }>(),
-  end: post('/api/direct-calls/:call/end')<{ body: Client; answer: Done }>(),
+  decline: post('/api/direct-calls/:call/decline', 'again')<{ body: Client; answer: Done }>(),
+  cancel: post('/api/direct-calls/:call/cancel', 'again')<{ body: Client; answer: Done }>(),
+  end: post('/api/direct-calls/:call/end', 'again')<{ body: Client; answer: Done }>(),
 };

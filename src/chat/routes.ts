@@ -20,10 +20,10 @@ export const chatRoutes = {
     answer: MessagePage;
   }>(),
   /** A message counts once, however often it comes. */
-  send: post('/api/:kind/:place/chat/messages')<{ body: NewMessage; answer: Done }>(),
-  edit: patch('/api/:kind/:place/chat/messages/:message')<{ body: { text: string }; answer: Done }>(),
-  remove: remove('/api/:kind/:place/chat/messages/:message')<{ answer: Done }>(),
-  react: post('/api/:kind/:place/chat/reactions/:message')<{
+  send: post('/api/:kind/:place/chat/messages', 'again')<{ body: NewMessage; answer: Done }>(),
+  edit: patch('/api/:kind/:place/chat/messages/:message', 'in turn')<{ body: { text: string }; answer: Done }>(),
+  remove: remove('/api/:kind/:place/chat/messages/:message', 'again')<{ answer: Done }>(),
+  react: post('/api/:kind/:place/chat/reactions/:message', 'in turn')<{
     body: { emoji: string; remove: boolean };
     answer: Done;
   }>(),
@@ -36,7 +36,7 @@ export const chatRoutes = {
   file: get('/api/:kind/:place/chat/files/:file')<{ answer: Bytes }>(),
   /** The key for GIF search, which the workspace's owner sets; empty without one. */
   gifKey: get('/api/:kind/:place/chat/giphy')<{ answer: { key: string; canConfigure: boolean } }>(),
-  setGifKey: put('/api/:kind/:place/chat/giphy')<{ body: { key: string }; answer: Done }>(),
+  setGifKey: put('/api/:kind/:place/chat/giphy', 'in turn')<{ body: { key: string }; answer: Done }>(),
 };
 
 export const conversationRoutes = {
@@ -60,9 +60,12 @@ export const conversationRoutes = {
     query: { user?: string | undefined };
     answer: { profile: Profile };
   }>(),
-  rename: put('/api/conversations/:conversation/name')<{ body: { name: string }; answer: { name: string } }>(),
+  rename: put('/api/conversations/:conversation/name', 'in turn')<{
+    body: { name: string };
+    answer: { name: string };
+  }>(),
   /** All up to that message has been read, in that thread or beside all threads. */
-  read: post('/api/conversations/:conversation/read')<{
+  read: post('/api/conversations/:conversation/read', 'again')<{
     body: { seq: number; thread?: string | undefined };
     answer: Done;
   }>(),

@@ -48,7 +48,7 @@ export const accountRoutes = {
   signOut: remove('/api/session')<{ answer: Done }>(),
   me: get('/api/me')<{ answer: Identity }>(),
   profile: get('/api/profile')<{ answer: { profile: Profile } }>(),
-  changeProfile: put('/api/profile')<{ body: ProfileFields; answer: Done }>(),
+  changeProfile: put('/api/profile', 'in turn')<{ body: ProfileFields; answer: Done }>(),
 };
 
 export type Visibility = 'private' | 'team';
@@ -79,11 +79,11 @@ export const boardRoutes = {
 /** One line of JSON for each event; see src/service/streams.ts. */
 export const eventRoutes = {
   /** Of a place where people meet: `:kind` is "boards" or "conversations". */
-  place: get('/api/:kind/:place/chat/events')<{ answer: Bytes }>(),
+  place: get('/api/:kind/:place/chat/events', 'fails')<{ answer: Bytes }>(),
   /** What a seat in a call hears of the others; `after` is the number of the last signal that came. */
-  seat: get('/api/call-seats/:seat/events')<{ query: { after?: string }; answer: Bytes }>(),
+  seat: get('/api/call-seats/:seat/events', 'fails')<{ query: { after?: string }; answer: Bytes }>(),
   /** What the caller has to read anew, wherever it happened. */
-  account: get('/api/events')<{ answer: Bytes }>(),
+  account: get('/api/events', 'fails')<{ answer: Bytes }>(),
 };
 
 /** A file on a live board; the extension has its dot. */
@@ -91,7 +91,7 @@ export type BoardMedium = { id: string; name: string; extension: string; size: n
 
 export const boardMediaRoutes = {
   /** `ready` when the bytes needn't be sent. */
-  declare: post('/api/boards/:board/canvas/assets')<{ body: BoardMedium; answer: { ready: boolean } }>(),
+  declare: post('/api/boards/:board/canvas/assets', 'again')<{ body: BoardMedium; answer: { ready: boolean } }>(),
   medium: get('/api/boards/:board/canvas/assets/:medium')<{ answer: Bytes }>(),
 };
 
@@ -120,12 +120,12 @@ export const boardIsFull = 'This board is full. Your last change has been taken 
 export const liveRoutes = {
   live: get('/api/boards/:board/canvas')<{ query: { revision?: string; since?: string }; answer: LiveAnswer }>(),
   /** Makes a live board of an archive; `archiveRevision` is 0 for a new board. */
-  goLive: post('/api/boards/:board/canvas/init')<{
+  goLive: post('/api/boards/:board/canvas/init', 'again')<{
     body: { scene: unknown; archiveRevision: number };
     answer: LiveAnswer;
   }>(),
   /** A list of changes counts once, however often it comes. */
-  change: post('/api/boards/:board/canvas/ops')<{
+  change: post('/api/boards/:board/canvas/ops', 'again')<{
     body: { id: string; changes: readonly Change[]; since?: number };
     answer: LiveAnswer;
   }>(),
@@ -138,12 +138,12 @@ export const uploadRoutes = {
     answer: { id: string; partSize: number; inPieces?: boolean };
   }>(),
   /** Parts count from 1; all but the last have the size that was answered. */
-  uploadPart: put('/api/media-uploads/:upload/:part')<{ body: Bytes; answer: Done }>(),
+  uploadPart: put('/api/media-uploads/:upload/:part', 'waits')<{ body: Bytes; answer: Done }>(),
   /** With `inPieces` a part may also come in several calls, one after the other; `:from` is the byte at which one begins. */
-  uploadPiece: put('/api/media-uploads/:upload/:part/:from')<{ body: Bytes; answer: Done }>(),
+  uploadPiece: put('/api/media-uploads/:upload/:part/:from', 'waits')<{ body: Bytes; answer: Done }>(),
   /** Answers what the kind says. */
-  completeUpload: post('/api/media-uploads/:upload/complete')<{ answer: Record<string, unknown> }>(),
-  cancelUpload: remove('/api/media-uploads/:upload')<{ answer: Done }>(),
+  completeUpload: post('/api/media-uploads/:upload/complete', 'waits')<{ answer: Record<string, unknown> }>(),
+  cancelUpload: remove('/api/media-uploads/:upload', 'waits')<{ answer: Done }>(),
 };
 
 export const usageRoutes = {

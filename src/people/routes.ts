@@ -22,12 +22,12 @@ export const taskRoutes = {
   /** The newest first. */
   tasks: get('/api/boards/:board/tasks')<{ answer: { tasks: Task[] } }>(),
   /** The same `id` is the same task, and gets what is new in it. */
-  save: post('/api/boards/:board/tasks')<{ body: NewTask; answer: Done }>(),
-  setCompleted: patch('/api/boards/:board/tasks/:task')<{ body: { completed: boolean }; answer: Done }>(),
+  save: post('/api/boards/:board/tasks', 'in turn')<{ body: NewTask; answer: Done }>(),
+  setCompleted: patch('/api/boards/:board/tasks/:task', 'in turn')<{ body: { completed: boolean }; answer: Done }>(),
 };
 
 export const notificationRoutes = {
   /** Of all boards, the newest first. `me` is the account that they are for. */
   notifications: get('/api/notifications')<{ answer: { me: string; notifications: MemberNotification[] } }>(),
-  read: post('/api/notifications/read')<{ body: { id: string; unread?: boolean }; answer: Done }>(),
+  read: post('/api/notifications/read', 'in turn')<{ body: { id: string; unread?: boolean }; answer: Done }>(),
 };

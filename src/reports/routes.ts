@@ -4,5 +4,5 @@ import { post } from '../bridge/route.ts';
 import type { BugReport, Platform } from './report.ts';
 
 export const reportRoutes = {
-  send: post('/api/bug-reports')<{ body: BugReport & Platform; answer: { id: string } }>(),
+  send: post('/api/bug-reports', 'again')<{ body: BugReport & Platform; answer: { id: string } }>(),
 };

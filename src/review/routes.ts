@@ -14,11 +14,11 @@ export const reviewRoutes = {
     body: { title: string; folders: readonly ReviewFolder[]; items: readonly SnapshotItem[] };
     answer: { review: { id: string } };
   }>(),
-  publish: post('/api/reviews/:review/publish')<{ answer: { url: string; expires_at: number } }>(),
-  revoke: post('/api/reviews/:review/revoke')<{ answer: Done }>(),
+  publish: post('/api/reviews/:review/publish', 'again')<{ answer: { url: string; expires_at: number } }>(),
+  revoke: post('/api/reviews/:review/revoke', 'again')<{ answer: Done }>(),
   /** Also of links that have ended. */
   comments: get('/api/reviews/:review/comments')<{ answer: { comments: Thread[] } }>(),
-  changeThreads: post('/api/reviews/:review/threads')<{
+  changeThreads: post('/api/reviews/:review/threads', 'again')<{
     body: { operations: readonly ThreadOperation[] };
     answer: { results: OperationResult[]; comments: Thread[] };
   }>(),

@@ -93,6 +93,8 @@ export type WayOut = {
   /** The one that leads to an address, if there is any. */
   proxy(url: URL): Promise<URL | undefined>;
   readonly fetch: typeof fetch;
+  /** Whatever is asked next takes a new connection: those that are open may lead nowhere. */
+  renew(): Promise<void>;
   /**
    * A connection through the proxy that leads to an address; nothing where none is needed. The proxy is asked for `ip`, if
    * there is one, and finds no name by itself.
@@ -122,6 +124,13 @@ export function wayOut(look: (url: URL) => Promise<URL | undefined>, lost = () =
       const agent = agents.get(proxy.href) ?? agentOf(proxy);
       agents.set(proxy.href, agent);
       return watched(ask(input, { ...init, dispatcher: await agent } as RequestInit));
+    },
+    async renew() {
+      agents.clear();
+      const { default: undici } = await import('undici');
+      const last = undici.getGlobalDispatcher();
+      undici.setGlobalDispatcher(new undici.Agent());
+      last.close().catch(() => {});
     },
     async tunnel(url, ip) {
       const proxy = await find(url);

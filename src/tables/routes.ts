@@ -23,23 +23,26 @@ export const tableRoutes = {
   feature: get('/api/features/project-table')<{ answer: { enabled: boolean } }>(),
   catalog: get('/api/boards/:board/tables')<{ query: Known; answer: Catalog & Older }>(),
   /** Prepares the board for tables, if nobody has yet. */
-  open: post('/api/boards/:board/tables/bootstrap')<{ answer: Catalog }>(),
+  open: post('/api/boards/:board/tables/bootstrap', 'again')<{ answer: Catalog }>(),
   /** With `relations` 0 it comes without the tables that it reads. */
   table: get('/api/boards/:board/tables/:table')<{
     query: Known & { relations?: '0' | undefined };
     answer: TableState & Older;
   }>(),
   /** The same body counts once, however often it comes. */
-  transaction: post('/api/boards/:board/tables/transaction')<{ body: Transaction; answer: Required<Transacted> }>(),
-  setPolicy: post('/api/boards/:board/table-work/:table')<{ body: WorkPolicy; answer: Done }>(),
-  removePolicy: remove('/api/boards/:board/table-work/:table')<{ answer: Done }>(),
+  transaction: post('/api/boards/:board/tables/transaction', 'again')<{
+    body: Transaction;
+    answer: Required<Transacted>;
+  }>(),
+  setPolicy: post('/api/boards/:board/table-work/:table', 'in turn')<{ body: WorkPolicy; answer: Done }>(),
+  removePolicy: remove('/api/boards/:board/table-work/:table', 'in turn')<{ answer: Done }>(),
 };
 
 /** What boards let each other read of their tables. `:board` is the one that is open. */
 export const tableSharingRoutes = {
   grants: get('/api/boards/:board/reference-grants')<{ answer: { grants: TableGrant[] } }>(),
   grant: post('/api/boards/:board/reference-grants')<{ body: NewGrant; answer: { id: string } }>(),
-  revoke: remove('/api/boards/:board/reference-grants/:grant')<{ answer: Done }>(),
+  revoke: remove('/api/boards/:board/reference-grants/:grant', 'again')<{ answer: Done }>(),
   shared: get('/api/boards/:board/table-references')<{
     query: { board: string; table: string };
     answer: SharedTable;
@@ -70,12 +73,12 @@ export const tableImageRoutes = {
 /** A table's schedule, for calendar applications. */
 export const calendarRoutes = {
   /** Ends an earlier address of the table. */
-  subscribe: post('/api/boards/:board/table/calendar')<{
+  subscribe: post('/api/boards/:board/table/calendar', 'in turn')<{
     body: { tableId: string; startColumn: string; endColumn?: string };
     answer: { url: string };
   }>(),
   /** Without `tableId`, of all tables. */
-  unsubscribe: remove('/api/boards/:board/table/calendar')<{ query: { tableId?: string }; answer: Done }>(),
+  unsubscribe: remove('/api/boards/:board/table/calendar', 'in turn')<{ query: { tableId?: string }; answer: Done }>(),
   /** For everybody who has the address. */
   calendar: get('/calendar/:feed')<{ answer: Bytes }>(),
 };

@@ -8,13 +8,13 @@ import type { Assignments, BoardAccess, InvitedBoard, TestUsers } from './test-u
 export const testUserRoutes = {
   all: get('/api/test-users')<{ answer: TestUsers }>(),
   /** Makes the six, if there are none. */
-  create: post('/api/test-users')<{ body: object; answer: TestUsers }>(),
-  setMembership: post('/api/test-users/:user/membership')<{
+  create: post('/api/test-users', 'again')<{ body: object; answer: TestUsers }>(),
+  setMembership: post('/api/test-users/:user/membership', 'in turn')<{
     body: { boardId: string; role: BoardAccess };
     answer: Done;
   }>(),
   inbox: get('/api/test-users/:user/inbox')<{ answer: { notifications: MemberNotification[] } }>(),
-  read: post('/api/test-users/:user/read')<{ body: { id: string; unread?: boolean }; answer: Done }>(),
+  read: post('/api/test-users/:user/read', 'in turn')<{ body: { id: string; unread?: boolean }; answer: Done }>(),
   /** A sign-in as that test user. */
   view: post('/api/test-users/:user/view')<{
     body: object;

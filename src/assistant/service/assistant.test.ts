@@ -189,10 +189,11 @@ test('a call is answered and paid for once, whoever hangs up', async () => {
     await gate;
     return ['One.'];
   });
-  await service.diagnose('rules', { method: 'POST', path: assistantRoutes.respond.path, effect: { hangUp: 'before' } });
+  const { path } = assistantRoutes.respond;
+  await service.diagnose('rules', { method: 'POST', path, count: 2, effect: { hangUp: 'before' } });
   await expect(respond(ilse, 'r1-1')).rejects.toThrow();
   const hungUp = new AbortController();
-  const lost = ilse(assistantRoutes.respond.path, {
+  const lost = ilse(path, {
     method: 'POST',
     signal: hungUp.signal,
     body: JSON.stringify({ callId: 'r1-1', kind: 'main', response: { input: 'Hello' } }),

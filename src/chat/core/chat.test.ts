@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { asPage } from '../../../tests/as-page.ts';
-import { lineTo } from '../../../tests/line.ts';
+import { lineTo, silence } from '../../../tests/line.ts';
 import { callAt, startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
@@ -239,27 +239,17 @@ test('after a change of network, what was on its way goes once more, and nothing
     const { messages } = await ask(near, chatRoutes.messages, { kind: 'conversations', place: id, query: {} });
     return messages.map(({ text }) => text);
   };
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
-  try {
-    line.lose();
-    const all = Promise.all(['first', 'second', 'third'].map((text) => send(a, id, text)));
-    // Several connections were open.
-    for (let tries = 0; tries < 4; tries++) {
-      vi.advanceTimersByTime(4000);
-      await wait(100);
-    }
-    await all;
-    expect(await texts()).toEqual(['before', 'first', 'second', 'third']);
-    // Nobody answers at all: what waits comes back together.
-    line.cut(true);
-    const failed = await Promise.allSettled(['fourth', 'fifth'].map((text) => send(a, id, text)));
-    expect(failed.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
-    line.cut(false);
-    for (const text of ['fourth', 'fifth']) await send(a, id, text);
-    expect((await texts()).slice(4)).toEqual(['fourth', 'fifth']);
-  } finally {
-    vi.useRealTimers();
-  }
+  line.lose();
+  const all = Promise.all(['first', 'second', 'third'].map((text) => send(a, id, text)));
+  await silence(() => all);
+  expect(await texts()).toEqual(['before', 'first', 'second', 'third']);
+  // Nobody answers at all: what waits comes back together.
+  line.cut(true);
+  const failed = await Promise.allSettled(['fourth', 'fifth'].map((text) => send(a, id, text)));
+  expect(failed.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  line.cut(false);
+  for (const text of ['fourth', 'fifth']) await send(a, id, text);
+  expect((await texts()).slice(4)).toEqual(['fourth', 'fifth']);
 });
 
 test('whatever the network does, everybody ends with the same messages, each once', async () => {

@@ -1,7 +1,8 @@
 // GIFs from GIPHY, for pages that reach no address but our own: a search with the workspace's key, and the pictures
 // themselves, which come from GIPHY's hosts alone.
 
-import { within } from '../../cloud/core/cloud-fetch.ts';
+import type { CloudFetch } from '../../cloud/core/cloud-fetch.ts';
+import { steadily } from '../../cloud/core/steadily.ts';
 import { isText } from '../../model/reading.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { type GifSearch, gifsOnPage, giphyMedia, readGifs } from '../gifs.ts';
@@ -9,7 +10,7 @@ import type { Gif } from '../messages.ts';
 
 const api = 'https://api.giphy.com';
 /** In milliseconds. */
-const patience = 15_000;
+const longest = 15_000;
 /** Of one picture, in bytes. */
 const largest = 32 * 1024 * 1024;
 
@@ -22,7 +23,7 @@ export async function findGifs({ key, query, offset }: GifSearch, client: typeof
   let answer: unknown;
   let status: number;
   try {
-    const response = await client(address, { redirect: 'error', signal: within(patience) });
+    const response = await steadily(client as CloudFetch, address.href, { redirect: 'error', longest });
     status = response.status;
     answer = response.ok ? await response.json() : undefined;
   } catch (cause) {
@@ -38,7 +39,7 @@ export async function gifPicture({ url }: SchemeRequest, client: typeof fetch = 
   const address = decodeURIComponent(url.replace(/^vqchat:\/\/gif\//, ''));
   if (!giphyMedia(address)) return { status: 403, headers: {} };
   try {
-    const response = await client(address, { redirect: 'error', signal: within(4 * patience) });
+    const response = await steadily(client as CloudFetch, address, { redirect: 'error', longest });
     const type = response.headers.get('content-type')?.split(';')[0] ?? '';
     const size = Number(response.headers.get('content-length') ?? 0);
     if (!response.ok || !response.body || !/^image\/(gif|webp|png|jpeg)$/.test(type) || size > largest) {

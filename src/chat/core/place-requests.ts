@@ -3,10 +3,8 @@
 import { createWriteStream } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api, ApiOptions } from '../../cloud/core/api.ts';
-import { type AskOptions, ask, askBytes } from '../../cloud/core/ask.ts';
-import { Silence } from '../../cloud/core/events.ts';
+import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { steadyFile } from '../../cloud/core/whole-file.ts';
 import { saveWhole } from '../../core/unfinished.ts';
 import { downloadsFolder } from '../../core/user-folders.ts';
@@ -18,7 +16,7 @@ import { chatRoutes } from '../routes.ts';
 import { attachFiles } from './attaching.ts';
 import { pastedUpload, preview } from './chat-images.ts';
 import { type ChatVideo, stretchOf } from './chat-video.ts';
-import { inOrder, insistently } from './in-order.ts';
+import { inOrder } from './in-order.ts';
 
 /** Where a request belongs, and what may differ between boards and conversations. */
 export type Place = {
@@ -41,7 +39,6 @@ export function idOf(value: unknown, sentence: string): string {
 
 export type PlaceOptions = {
   api: Api;
-  events: AccountEvents;
   dialogs: Dialogs;
   clipboard: Clipboard;
   video: ChatVideo;
@@ -56,7 +53,7 @@ export type PlaceOptions = {
 const longestPreview = 20_000;
 
 export function placeRequests(options: PlaceOptions): PlaceRequests {
-  const { api, events, dialogs, clipboard, video, canvas, demandOpen, progress } = options;
+  const { api, dialogs, clipboard, video, canvas, demandOpen, progress } = options;
 
   const attach = (place: Place, files: readonly unknown[], requestId: unknown) =>
     attachFiles(files, { api, video, kind: place.kind, place: place.id, requestId: String(requestId), progress });
@@ -64,19 +61,10 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
   const file = ({ kind, id }: Place, attachment: unknown, ask: ApiOptions = {}): Promise<Response> =>
     askBytes(api, chatRoutes.file, { kind, place: id, file: idOf(attachment, 'Invalid attachment.') }, ask);
 
-  /** What was asked on a line that has fallen silent won't be answered. */
-  let calls = new AbortController();
-  events.hear(({ type }) => {
-    if (type !== 'silence') return;
-    calls.abort(new Silence());
-    calls = new AbortController();
-  });
-  const soon = (): AskOptions => ({ signal: calls.signal, isUrgent: true });
-
   const sending = inOrder();
   function send({ kind, id }: Place, { id: message, text, parentId, files, gif, mentions }: Fields) {
     const body = { id: message, text, parentId, files, gif, ...(kind === 'boards' && { mentions }) };
-    return sending(id, () => ask(api, chatRoutes.send, { kind, place: id, body: body as NewMessage }, soon()));
+    return sending(id, () => ask(api, chatRoutes.send, { kind, place: id, body: body as NewMessage }));
   }
 
   async function upload(place: Place, { requestId, paths }: Fields) {
@@ -106,25 +94,25 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
         thread: isText(thread) ? thread : undefined,
         before: before == null ? undefined : String(before),
       };
-      return insistently(() => ask(api, chatRoutes.messages, { kind, place: id, query }, soon()));
+      return ask(api, chatRoutes.messages, { kind, place: id, query });
     },
     send,
     edit: async ({ kind, id }, { id: message, text }) =>
-      ask(
-        api,
-        chatRoutes.edit,
-        { kind, place: id, message: idOf(message, 'Invalid message.'), body: { text: text as string } },
-        soon(),
-      ),
+      ask(api, chatRoutes.edit, {
+        kind,
+        place: id,
+        message: idOf(message, 'Invalid message.'),
+        body: { text: text as string },
+      }),
     delete: async ({ kind, id }, { id: message }) =>
-      ask(api, chatRoutes.remove, { kind, place: id, message: idOf(message, 'Invalid message.') }, soon()),
+      ask(api, chatRoutes.remove, { kind, place: id, message: idOf(message, 'Invalid message.') }),
     reaction: ({ kind, id }, { id: message, emoji, remove }) =>
-      ask(
-        api,
-        chatRoutes.react,
-        { kind, place: id, message: String(message), body: { emoji: emoji as string, remove: !!remove } },
-        soon(),
-      ),
+      ask(api, chatRoutes.react, {
+        kind,
+        place: id,
+        message: String(message),
+        body: { emoji: emoji as string, remove: !!remove },
+      }),
     typing: ({ kind, id }) => ask(api, chatRoutes.typing, { kind, place: id }),
     'giphy-config': ({ kind, id }) => ask(api, chatRoutes.gifKey, { kind, place: id }),
     'giphy-connect': ({ kind, id }, { key }) =>

@@ -9,11 +9,12 @@ import { type HomeAction, homeBridge, sitePageBridge, type Team } from '../home-
 import { accountRoutes, type Identity } from '../routes.ts';
 import { type Api, signedInAs } from './api.ts';
 import { ask } from './ask.ts';
-import { type CloudFetch, readAnswer, within } from './cloud-fetch.ts';
+import { type CloudFetch, readAnswer } from './cloud-fetch.ts';
 import { homeWindow } from './home-window.ts';
 import { type Pairing, startPairing } from './pairing.ts';
 import { type ChosenAddress, testOrigin } from './service-address.ts';
 import type { Session } from './session.ts';
+import { steadily } from './steadily.ts';
 import { teamDoor } from './team-door.ts';
 
 export type AccountOptions = {
@@ -206,9 +207,9 @@ export function setupCloudAccount(options: AccountOptions) {
     });
 
   const askWho = async (token: string, origin = testOrigin()): Promise<Response> =>
-    cloudFetch((origin ?? (await address.origin())) + accountRoutes.me.path, {
+    steadily(cloudFetch, (origin ?? (await address.origin())) + accountRoutes.me.path, {
       headers: signedInAs(token),
-      signal: within(15_000),
+      longest: 15_000,
     });
 
   /** Nobody is signed in any more; the account stays among the saved ones. */
@@ -307,7 +308,7 @@ export function setupCloudAccount(options: AccountOptions) {
     const user = session.user();
     if (action === 'logout') {
       // Without a connection it ends by itself in time.
-      await ask(session.api, accountRoutes.signOut, {}, { signal: within(3000) }).catch(() => {});
+      await ask(session.api, accountRoutes.signOut, {}, { longest: 3000 }).catch(() => {});
       if (user) await accounts.remove(user.id);
     }
     goal = '/account';

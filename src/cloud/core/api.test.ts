@@ -12,7 +12,7 @@ import { fileStore, userSecrets } from '../../platform/secrets.ts';
 import { accountRoutes, boardRoutes, uploadRoutes } from '../routes.ts';
 import { readToken, tokenFile } from './api.ts';
 import { ask } from './ask.ts';
-import { createCloudFetch, within } from './cloud-fetch.ts';
+import { createCloudFetch } from './cloud-fetch.ts';
 import { serviceAddress } from './service-address.ts';
 import { accountSession, type Session } from './session.ts';
 
@@ -59,18 +59,18 @@ test('a slow service ends in its own sentence, while the headers are awaited and
   const slow = createServer((request, response) => {
     if (request.url === '/never') return;
     response.writeHead(200);
-    setInterval(() => response.write('{}\n'), 10).unref();
+    setInterval(() => response.write('{}\n'), 100).unref();
   }).listen(0, '127.0.0.1');
   await new Promise((resolve) => slow.once('listening', resolve));
   const { api } = sessionAt(`http://127.0.0.1:${(slow.address() as { port: number }).port}`);
-  await expect(api('/never', { signal: within(50) })).rejects.toThrow(
+  await expect(api('/never', { longest: 50 })).rejects.toThrow(
     'The connection to Quillfen timed out. Please try again.',
   );
   // The client forgets a signal whose memory is wanted for something else.
   setFlagsFromString('--expose-gc');
   const collect = runInNewContext('gc');
   for (let time = 0; time < 3; time++) {
-    const stream = await api('/stream', { signal: within(2000) });
+    const stream = await api('/stream', { longest: 1000 });
     const collecting = setInterval(collect, 300);
     await expect(stream.text()).rejects.toThrow();
     clearInterval(collecting);

@@ -7,15 +7,11 @@ import { version } from '../../../package.json';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
-import { type CloudFetch, readAnswer, steadily, within } from './cloud-fetch.ts';
+import { type CloudFetch, readAnswer } from './cloud-fetch.ts';
 import { type ServiceAddress, testOrigin } from './service-address.ts';
+import { type Steady, steadily } from './steadily.ts';
 
-export type ApiOptions = RequestInit & {
-  /** Hears how many bytes of the body have been handed over. */
-  onUploadProgress?: (sent: number) => void;
-  /** In milliseconds: how long nothing may come of the answer. */
-  longest?: number;
-};
+export type ApiOptions = Steady;
 
 /** Answers what the service grants. A refusal fails with its sentence and `status`; without a `status`, nobody answered. */
 export type Api = (route: string, options?: ApiOptions) => Promise<Response>;
@@ -56,9 +52,6 @@ async function storedToken(profile: string): Promise<Buffer | undefined> {
 
 export const signedInAs = (token: string): { Authorization: string } => ({ Authorization: `Bearer ${token}` });
 
-/** In milliseconds, without a sign of the call, unless it says otherwise. What moves may take as long as it does. */
-export const longest = 120_000;
-
 export function createApi(setting: ApiSetting): Api {
   const { secrets, cloudFetch, address } = setting;
   const isolated = testOrigin();
@@ -68,8 +61,8 @@ export function createApi(setting: ApiSetting): Api {
 
   async function verify(token: string): Promise<void> {
     const { id } = JSON.parse(readFileSync(join(setting.profile, 'test-user-view.json'), 'utf8'));
-    const asked = { headers: signedInAs(token), signal: within(15_000) };
-    const answer = await cloudFetch((await origin()) + accountRoutes.me.path, asked);
+    const asked = { headers: signedInAs(token), longest: 15_000 };
+    const answer = await steadily(cloudFetch, (await origin()) + accountRoutes.me.path, asked);
     if (!answer.ok) throw refusal('Test-user view has expired or is offline. Return to your account.', answer.status);
     const { user } = (await readAnswer(answer)) as Partial<Identity>;
     if (user?.isTest !== true || user.id !== id)
@@ -77,7 +70,7 @@ export function createApi(setting: ApiSetting): Api {
     verified = token;
   }
 
-  return async (route, { onUploadProgress, headers, signal, body, longest: patience = longest, ...options } = {}) => {
+  return async (route, options = {}) => {
     // Whoever never signs in is never asked to open the system's key store.
     if ((await storedToken(setting.profile)) && !(await secrets.available()))
       throw refusal('Secure account storage unavailable.');
@@ -87,8 +80,7 @@ export function createApi(setting: ApiSetting): Api {
     if (process.env['QUILLFEN_TEST_USER_VIEW'] === '1' && token !== verified) await verify(token);
     const answer = await steadily(cloudFetch, (await origin()) + route, {
       ...options,
-      ...{ patience, signal, body, onSent: onUploadProgress },
-      headers: { ...plain(headers), ...signedInAs(token), 'X-Pelliton-Version': version },
+      headers: { ...plain(options.headers), ...signedInAs(token), 'X-Pelliton-Version': version },
     });
     if (answer.ok) return answer;
     const unsaid =

@@ -1,64 +1,103 @@
 // Calls to the online service by their rows in routes.ts:  await ask(api, boardRoutes.board, { board: id })
+// Nothing else makes a call again whose answer was lost, but for what goes on with the rest of a file (whole-file.ts) and
+// asks the user meanwhile (or-without.ts).
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
-import type { Api, ApiOptions } from './api.ts';
-import { endingWith, readAnswer, tooLate, unreachable } from './cloud-fetch.ts';
+import { type Api, type ApiOptions, statusOf } from './api.ts';
+import { isLate, readAnswer, Unanswered, unreachable } from './cloud-fetch.ts';
 
-export type AskOptions = ApiOptions & {
-  /** After a change of network nobody answers any more on the old line: a small call is given up soon. */
-  isUrgent?: boolean;
-};
-
-/** In milliseconds, until the answer begins. */
-const patience = 15_000;
-/** In signs. On a slow line, more than that takes its time. */
-const mostUrgent = 64 * 1024;
-
-/** Values of the path, `query` and `body` in one record. */
+/** Values of the path, `query` and `body` in one record. Bytes may be chosen anew each time that they go. */
 type Sent<Path extends string, Traffic extends Exchange> = { [Name in Named<Path>]: string | number } & Omit<
   Traffic,
   'answer' | 'body'
 > &
-  ('body' extends keyof Traffic ? { body: Traffic['body'] | Uint8Array | ReadableStream } : unknown);
+  ('body' extends keyof Traffic
+    ? { body: Traffic['body'] | Uint8Array | ReadableStream | (() => Uint8Array) }
+    : unknown);
 
-export async function ask<Path extends string, Traffic extends Exchange>(
+export const ask = <Path extends string, Traffic extends Exchange>(
   api: Api,
   route: Route<Path, Traffic>,
   sent: Sent<Path, Traffic>,
-  options?: AskOptions,
-): Promise<Traffic['answer']> {
-  const answer = await askBytes(api, route, sent, options);
-  return readAnswer(answer).catch((cause) => {
-    throw unreachable(cause);
-  }) as Promise<Traffic['answer']>;
-}
+  options?: ApiOptions,
+): Promise<Traffic['answer']> =>
+  made(api, route, sent, options, (answer) =>
+    readAnswer(answer).catch((cause) => {
+      throw unreachable(cause);
+    }),
+  );
 
 /** The whole answer, for rows that answer `Bytes`. */
-export async function askBytes<Path extends string, Traffic extends Exchange>(
+export const askBytes = <Path extends string, Traffic extends Exchange>(
   api: Api,
-  { method, path }: Route<Path, Traffic>,
+  route: Route<Path, Traffic>,
   sent: Sent<Path, Traffic>,
-  { isUrgent, ...options }: AskOptions = {},
-): Promise<Response> {
+  options?: ApiOptions,
+): Promise<Response> => made(api, route, sent, options, async (answer) => answer);
+
+function made<Path extends string, Traffic extends Exchange, Answer>(
+  api: Api,
+  { method, path, whenLost }: Route<Path, Traffic>,
+  sent: Sent<Path, Traffic>,
+  options: ApiOptions = {},
+  read: (answer: Response) => Promise<Answer>,
+): Promise<Answer> {
   const { query, body, ...named } = sent as Partial<Exchange>;
-  const isRaw = body instanceof Uint8Array || body instanceof ReadableStream;
-  const text = isRaw || body === undefined ? undefined : JSON.stringify(body);
-  const call = (signal = options.signal): Promise<Response> =>
-    api(address(path, named as Record<string, string>, query), {
-      method,
-      ...(body !== undefined && {
-        headers: { 'Content-Type': isRaw ? 'application/octet-stream' : 'application/json' },
-        body: text ?? (body as Uint8Array<ArrayBuffer>),
+  const place = address(path, named as Record<string, string>, query);
+  const isRaw = body instanceof Uint8Array || body instanceof ReadableStream || typeof body === 'function';
+  const content = isRaw || body === undefined ? body : JSON.stringify(body);
+  const call = async (): Promise<Answer> =>
+    read(
+      await api(place, {
+        method,
+        ...(body !== undefined && {
+          headers: { 'Content-Type': isRaw ? 'application/octet-stream' : 'application/json' },
+          body: typeof content === 'function' ? content() : (content as Uint8Array),
+        }),
+        ...options,
       }),
-      ...options,
-      ...(signal && { signal }),
-    });
-  if (!isUrgent || isRaw || (text?.length ?? 0) > mostUrgent) return call();
-  const late = endingWith(options.signal);
-  const timer = setTimeout(() => late.abort(tooLate()), patience);
-  try {
-    return await call(late.signal);
-  } finally {
-    clearTimeout(timer);
-  }
+    );
+  const work = () => throughLosses(whenLost, call, options.signal);
+  return whenLost === 'in turn' ? inTurn(place, work) : work();
+}
+
+/** By place, the last call there. */
+const running = new Map<string, Promise<unknown>>();
+
+function inTurn<T>(place: string, work: () => Promise<T>): Promise<T> {
+  const made = running.get(place)?.then(work, work) ?? work();
+  running.set(place, made);
+  const over = () => running.get(place) === made && running.delete(place);
+  made.then(over, over);
+  return made;
+}
+
+/** In milliseconds, before each further try of a call that waits. Whoever can't end it gives up after the last. */
+const pauses = [0, 500, 2000, 5000, 15_000];
+/** Of a call that waits: so often it may be refused. */
+const mostRefusals = 3;
+
+/** Makes a call, and makes it again as its row says. */
+export async function throughLosses<T>(
+  whenLost: Route['whenLost'],
+  call: () => Promise<T>,
+  signal?: AbortSignal | null,
+): Promise<T> {
+  for (let tries = 1; ; tries++)
+    try {
+      return await call();
+    } catch (error) {
+      const isHeard = statusOf(error) !== undefined;
+      // Somebody who is only slow would get the same work twice.
+      const isLost = error instanceof Unanswered && !isLate(error);
+      const goesOn =
+        whenLost === 'waits'
+          ? isHeard
+            ? tries < mostRefusals
+            : signal || tries <= pauses.length
+          : whenLost !== 'fails' && tries === 1 && isLost;
+      if (signal?.aborted || !goesOn) throw error;
+      if (!isHeard) await wait(pauses[Math.min(tries, pauses.length) - 1], undefined, signal ? { signal } : {});
+    }
 }

@@ -1,6 +1,7 @@
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { callAt } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
 import type { Api } from './api.ts';
 import { hear } from './events.ts';
@@ -12,7 +13,7 @@ beforeAll(async () => {
   server = createServer((_, response) => answer(response)).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
   const { port } = server.address() as AddressInfo;
-  api = (route, options) => fetch(`http://127.0.0.1:${port}${route}`, options);
+  api = callAt(`http://127.0.0.1:${port}`, '');
 });
 afterEach(() => vi.useRealTimers());
 afterAll(() => {
@@ -47,12 +48,11 @@ test('a line without an end breaks the stream', async () => {
 });
 
 test('a stream that has fallen silent while the computer slept is given up', async () => {
-  vi.useFakeTimers({ toFake: ['Date', 'setInterval'] });
+  vi.useFakeTimers({ toFake: ['Date'] });
   answer = (response) => response.write('{"type":"connected"}\n');
   const heard = vi.fn();
   const ended = listen(heard);
   await soon(() => expect(heard).toHaveBeenCalled());
   vi.setSystemTime(Date.now() + 3_600_000);
-  vi.advanceTimersByTime(5000);
-  expect(await ended).toMatch('timed out');
+  expect(await ended).toMatch('dead');
 });

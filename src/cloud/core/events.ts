@@ -4,9 +4,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isText } from '../../model/reading.ts';
 import { eventRoutes } from '../routes.ts';
-import type { Api } from './api.ts';
+import type { Api, ApiOptions } from './api.ts';
 import { askBytes } from './ask.ts';
-import { tooLate, unreachable } from './cloud-fetch.ts';
+import { longestSilence } from './steadily.ts';
 
 export type ServiceEvent = { readonly type: string; readonly [field: string]: unknown };
 type Hear = (event: ServiceEvent) => void;
@@ -14,65 +14,34 @@ type Hear = (event: ServiceEvent) => void;
 export type Source = { board: string } | { conversation: string } | { seat: string; after: number } | 'account';
 
 const longestLine = 65_536;
-/**
- * In milliseconds. The service says something every 20 seconds. A computer that wakes up finds streams that look open
- * and are not.
- */
-const longestSilence = 45_000;
-const lookEvery = 5000;
-/** From one try to the next; after a refusal there is no hurry. */
+/** In milliseconds, from one try to the next; after a refusal there is no hurry. */
 const [pause, longPause] = [3000, 30_000];
-
-/** Nothing is heard of the service, though nothing has ended. What else was asked on that line won't be answered either. */
-export class Silence extends Error {
-  constructor() {
-    super(unreachable(tooLate()).message);
-  }
-}
 
 /** Resolves when the service ends the stream, which it does every few minutes: then open it again at once. */
 export async function hear(api: Api, source: Source, listener: Hear, signal: AbortSignal): Promise<void> {
-  const end = new AbortController();
-  const stop = () => end.abort(signal.reason);
-  if (signal.aborted) stop();
-  signal.addEventListener('abort', stop);
-  let heardAt = Date.now();
-  // The clock goes on while the computer sleeps, and timers don't.
-  const watch = setInterval(() => {
-    if (Date.now() - heardAt > longestSilence) end.abort(new Silence());
-  }, lookEvery);
-  watch.unref();
-  try {
-    const { body } = await open(api, source, end.signal);
-    const text = new TextDecoder();
-    let rest = '';
-    for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
-      heardAt = Date.now();
-      const lines = (rest + text.decode(part, { stream: true })).split('\n');
-      rest = lines.pop()!;
-      for (const line of lines) {
-        if (!line.trim()) continue;
-        const event = JSON.parse(line) as ServiceEvent;
-        if (isText(event?.type)) listener(event);
-      }
-      if (rest.length > longestLine) throw new Error('Event too large.');
+  const { body } = await open(api, source, { signal, isStream: true, longest: longestSilence });
+  const text = new TextDecoder();
+  let rest = '';
+  for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
+    const lines = (rest + text.decode(part, { stream: true })).split('\n');
+    rest = lines.pop()!;
+    for (const line of lines) {
+      if (!line.trim()) continue;
+      const event = JSON.parse(line) as ServiceEvent;
+      if (isText(event?.type)) listener(event);
     }
-  } catch (error) {
-    throw end.signal.reason instanceof Silence ? end.signal.reason : error;
-  } finally {
-    clearInterval(watch);
-    signal.removeEventListener('abort', stop);
+    if (rest.length > longestLine) throw new Error('Event too large.');
   }
 }
 
-function open(api: Api, source: Source, signal: AbortSignal): Promise<Response> {
-  if (source === 'account') return askBytes(api, eventRoutes.account, {}, { signal });
+function open(api: Api, source: Source, options: ApiOptions): Promise<Response> {
+  if (source === 'account') return askBytes(api, eventRoutes.account, {}, options);
   if ('seat' in source) {
     const { seat, after } = source;
-    return askBytes(api, eventRoutes.seat, { seat, query: { after: String(after) } }, { signal });
+    return askBytes(api, eventRoutes.seat, { seat, query: { after: String(after) } }, options);
   }
   const [kind, place] = 'board' in source ? ['boards', source.board] : ['conversations', source.conversation];
-  return askBytes(api, eventRoutes.place, { kind, place }, { signal, isUrgent: true });
+  return askBytes(api, eventRoutes.place, { kind, place }, options);
 }
 
 export type Hearing = {
@@ -81,7 +50,7 @@ export type Hearing = {
   onFailure?(error: unknown): void;
 };
 
-/** Goes on through every failure until `isWanted` says no or the signal ends it. Tells "silence" when nothing is heard any more. */
+/** Goes on through every failure until `isWanted` says no or the signal ends it. */
 export async function keepHearing(
   api: Api,
   source: Source,
@@ -101,8 +70,7 @@ export async function keepHearing(
       (error) => Object(error),
     );
     if (signal.aborted) return;
-    if (failure instanceof Silence) take({ type: 'silence' });
-    else if (failure && !isHeard) onFailure(failure);
+    if (failure && !isHeard) onFailure(failure);
     // A service that ends each stream at once must not be asked without a pause.
     const rest = begun + (failure?.status && failure.status < 500 ? longPause : pause) - Date.now();
     if (rest > 0) await wait(rest, undefined, { signal, ref: false }).catch(() => {});

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, test, vi } from 'vitest';
-import { lineTo } from '../../../tests/line.ts';
+import { lineTo, silence } from '../../../tests/line.ts';
 import { LiveMember } from '../../../tests/live-member.ts';
 import { callAt, startTestService, type TestMember } from '../../../tests/service.ts';
 import { item } from '../../../tests/small-scene.ts';
@@ -266,29 +266,19 @@ test('words arrive within two seconds, also while films are on a slow line', { t
   await service.stop();
 });
 
-test('after a change of network edits arrive as soon as the old line has been given up, and the user knows meanwhile', async () => {
+test('after a change of network edits arrive as soon as the old line has been given up', async () => {
   const { service, mara, ilse, open } = await start('network');
   const line = await lineTo(service.origin);
   const far = Object.assign(callAt(line.origin, ilse.token), { ...ilse });
   const [near, member] = [await open(mara), await open(far)];
   add(member, 'oak');
   await expect.poll(() => ids(near.now)).toEqual(['oak']);
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
-  try {
-    line.lose();
-    add(member, 'ash');
-    await expect.poll(() => member.sent.length).toBe(2);
-    await wait(200);
-    expect(member.errors).toEqual([]);
-    await soon(() => {
-      vi.advanceTimersByTime(1000);
-      expect(member.errors).not.toEqual([]);
-    });
-    member.refresh();
-    await soon(() => expect(ids(near.now)).toEqual(['oak', 'ash']));
-  } finally {
-    vi.useRealTimers();
-  }
+  line.lose();
+  add(member, 'ash');
+  await wait(200);
+  expect(ids(near.now)).toEqual(['oak']);
+  await silence(() => soon(() => expect(ids(near.now)).toEqual(['oak', 'ash'])));
+  expect(member.errors).toEqual([]);
   for (const each of [near, member]) each.stop();
   line.close();
   await service.stop();

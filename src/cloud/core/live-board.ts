@@ -13,9 +13,9 @@ import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
 import type { LiveEvent } from '../live.ts';
 import { boardIsFull, boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
-import { type Api, statusOf } from './api.ts';
-import { type AskOptions, ask, askBytes } from './ask.ts';
-import { keepHearing, type ServiceEvent, Silence } from './events.ts';
+import { type Api, type ApiOptions, statusOf } from './api.ts';
+import { ask, askBytes } from './ask.ts';
+import { keepHearing, type ServiceEvent } from './events.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
 import { type LiveJournal, type LocalMedium, registerMedium } from './live-journal.ts';
@@ -249,8 +249,8 @@ export class LiveBoard {
     void this.#options.journal.release();
   }
 
-  get #soon(): AskOptions {
-    return { signal: this.#calls.signal, isUrgent: true };
+  get #soon(): ApiOptions {
+    return { signal: this.#calls.signal };
   }
 
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
@@ -420,12 +420,6 @@ export class LiveBoard {
       if (type === 'connected') {
         this.refresh();
         this.media.resume();
-      }
-      if (type === 'silence') {
-        const silence = new Silence();
-        this.#calls.abort(silence);
-        this.#calls = new AbortController();
-        this.#fail(silence);
       }
       if (type !== 'canvas') return;
       if (isList(changes)) this.#hearChanges(Number(revision), Number(since), changes as readonly Change[]);

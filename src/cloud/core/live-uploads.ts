@@ -9,8 +9,8 @@ import { intactAsset } from '../../media/core/intact.ts';
 import type { OnProgress } from '../../media/progress.ts';
 import { isolated } from '../../model/isolated.ts';
 import { boardMediaRoutes } from '../routes.ts';
-import { type Api, statusOf } from './api.ts';
-import { type AskOptions, ask } from './ask.ts';
+import { type Api, type ApiOptions, statusOf } from './api.ts';
+import { ask } from './ask.ts';
 import type { LiveJournal, LocalMedium } from './live-journal.ts';
 import { Pace } from './pace.ts';
 import { mayPass, uploadFile } from './upload-file.ts';
@@ -21,7 +21,7 @@ export type LiveUploadsOptions = {
   /** Names those that wait. */
   journal: LiveJournal;
   end: AbortSignal;
-  soon(): AskOptions;
+  soon(): ApiOptions;
   maySend(): boolean;
   /** One of them waits no longer. */
   onChange(): Promise<void>;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Api } from './api.ts';
-import { tooLate } from './cloud-fetch.ts';
 import { type Line, orWithout } from './or-without.ts';
+import { tooLate } from './steadily.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

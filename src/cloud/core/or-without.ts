@@ -3,7 +3,8 @@
 // may be well.
 
 import { type Api, statusOf } from './api.ts';
-import { endingWith, isLate } from './cloud-fetch.ts';
+import { isLate } from './cloud-fetch.ts';
+import { endingWith } from './steadily.ts';
 
 /** In milliseconds, without a sign of the service. */
 const patience = 4000;

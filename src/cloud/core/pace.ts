@@ -17,13 +17,16 @@ export class Pace {
   #least = Infinity;
   #count = 0;
 
-  /** Sends the first piece of these bytes. */
-  async pass<T>(bytes: Uint8Array, send: (piece: Uint8Array) => Promise<T>): Promise<T> {
-    const piece = bytes.subarray(0, this.piece);
-    const begun = performance.now();
-    const answer = await send(piece);
+  /** Sends the first piece of these bytes, which `choose` answers anew for each line. Answers how long it was. */
+  async pass(bytes: Uint8Array, send: (choose: () => Uint8Array) => Promise<unknown>): Promise<number> {
+    let [piece, begun] = [bytes, 0];
+    await send(() => {
+      if (begun) this.lost();
+      begun = performance.now();
+      return (piece = bytes.subarray(0, this.piece));
+    });
     this.took(performance.now() - begun, piece.length);
-    return answer;
+    return piece.length;
   }
 
   /** A piece of that size has taken so long. */

@@ -3,7 +3,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { accountRoutes } from '../routes.ts';
 import { refusalSentence } from './api.ts';
-import { type CloudFetch, readAnswer, within } from './cloud-fetch.ts';
+import { type CloudFetch, readAnswer } from './cloud-fetch.ts';
+import { steadily } from './steadily.ts';
 
 const limit = 30 * 60_000;
 const step = 2500;
@@ -20,11 +21,12 @@ export type Pairing = {
 /** `invited` is the code of an invitation, whose page is the one for signing up. */
 export async function startPairing(cloudFetch: CloudFetch, origin: string, invited?: string): Promise<Pairing> {
   const post = (path: string, body: object, signal?: AbortSignal): Promise<Response> =>
-    cloudFetch(origin + path, {
+    steadily(cloudFetch, origin + path, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
-      signal: within(15_000, signal),
+      longest: 15_000,
+      ...(signal && { signal }),
     });
 
   const started = await post(accountRoutes.startPairing.path, {});

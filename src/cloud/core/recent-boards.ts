@@ -5,7 +5,6 @@ import { openBoard } from '../../boards/core/open-board.ts';
 import { boardRoutes } from '../routes.ts';
 import { isPassing } from './api.ts';
 import { ask } from './ask.ts';
-import { within } from './cloud-fetch.ts';
 import { copiedBoards } from './live-copy.ts';
 import type { Session } from './session.ts';
 
@@ -17,7 +16,7 @@ export async function recentBoards(
   { api, accountId }: Pick<Session, 'api' | 'accountId'>,
   cache: string,
 ): Promise<RecentBoard[]> {
-  const boards: RecentBoard[] = await ask(api, boardRoutes.boards, { query: {} }, { signal: within(15_000) })
+  const boards: RecentBoard[] = await ask(api, boardRoutes.boards, { query: {} }, { longest: 15_000 })
     .then((answer) => answer.boards)
     .catch(async (error) => {
       const account = isPassing(error) && (await accountId());

@@ -4,8 +4,9 @@
 import type { Team } from '../home-bridge.ts';
 import { accountRoutes } from '../routes.ts';
 import { isHostInvitation, isOnlyHere, isServiceAddress, readTeamLink, type TeamLink } from '../team-link.ts';
-import { type CloudFetch, Refused, within } from './cloud-fetch.ts';
+import { type CloudFetch, Refused } from './cloud-fetch.ts';
 import type { ChosenAddress } from './service-address.ts';
+import { steadily } from './steadily.ts';
 
 const noInvitation = 'This isn’t an invitation. Copy the whole link once more.';
 const toBoard =
@@ -21,7 +22,7 @@ export function teamDoor(cloudFetch: CloudFetch, address: ChosenAddress) {
   /** Whether the service at an address knows the invitation; fails when there is none. */
   async function knows({ origin, invited: code = '' }: TeamLink): Promise<boolean> {
     const { path } = accountRoutes.invitation;
-    const asked = cloudFetch(`${origin}${path}?${new URLSearchParams({ code })}`, { signal: within(15_000) });
+    const asked = steadily(cloudFetch, `${origin}${path}?${new URLSearchParams({ code })}`, { longest: 15_000 });
     const answer = await asked.catch((error) => {
       if (error instanceof Refused) throw error;
     });

@@ -2,11 +2,10 @@
 // there.
 
 import { open, stat } from 'node:fs/promises';
-import { setTimeout as wait } from 'node:timers/promises';
 import { onDrivesOf } from '../../core/drives.ts';
 import { versionOf } from '../../core/file-version.ts';
 import { uploadRoutes } from '../routes.ts';
-import { type Api, statusOf } from './api.ts';
+import type { Api } from './api.ts';
 import { ask } from './ask.ts';
 import { Pace } from './pace.ts';
 
@@ -50,7 +49,6 @@ export async function uploadFile(
   const status = await reach(() => stat(path));
   const { size } = status;
   const options = signal ? { signal } : {};
-  const steady = <T>(work: () => Promise<T>, onLost?: () => void): Promise<T> => untilHeard(work, signal, onLost);
   const begun = await ask(api, uploadRoutes.startUpload, { body: { ...target, size } }, options);
   const { id: upload, partSize, inPieces } = begun;
   try {
@@ -65,21 +63,19 @@ export async function uploadFile(
         }
         for (let from = 0; from < body.length; ) {
           await between?.();
-          const asked = {
-            ...{ ...options, onUploadProgress: (done: number) => onProgress?.(sent + done, size) },
-            ...(inPieces && { longest: pieceSilence }),
-          };
-          const send = async (piece: Uint8Array): Promise<number> => {
-            const sending = { upload, part, from, body: piece };
-            if (piece.length === body.length) await ask(api, uploadRoutes.uploadPart, sending, asked);
-            else await ask(api, uploadRoutes.uploadPiece, sending, asked);
-            return piece.length;
-          };
+          const onUploadProgress = (done: number) => onProgress?.(sent + done, size);
+          const asked = { ...options, onUploadProgress };
           // An older service takes whole parts alone.
-          const passed = await steady(
-            () => (inPieces ? pace.pass(body.subarray(from), send) : send(body)),
-            () => pace.lost(),
-          );
+          const passed = inPieces
+            ? await pace.pass(body.subarray(from), (choose) =>
+                ask(
+                  api,
+                  uploadRoutes.uploadPiece,
+                  { upload, part, from, body: choose },
+                  { ...asked, longest: pieceSilence },
+                ),
+              )
+            : await ask(api, uploadRoutes.uploadPart, { upload, part, body }, asked).then(() => body.length);
           from += passed;
           sent += passed;
           onProgress?.(sent, size);
@@ -90,29 +86,10 @@ export async function uploadFile(
     } finally {
       await file.close();
     }
-    return await steady(() => ask(api, uploadRoutes.completeUpload, { upload }, options));
+    return await ask(api, uploadRoutes.completeUpload, { upload }, options);
   } catch (error) {
     // It counts as the member's until it is gone, so this waits for the line as well; the caller doesn't.
-    void untilHeard(() => ask(api, uploadRoutes.cancelUpload, { upload })).catch(() => {});
+    void ask(api, uploadRoutes.cancelUpload, { upload }).catch(() => {});
     throw error;
   }
-}
-
-/** In milliseconds, before a call is made again that nobody has answered. */
-const pauses = [0, 500, 2000, 5000, 15_000];
-
-/**
- * For what may be asked again after a lost answer. It waits for the line: with a signal until that ends, else for half a
- * minute. Who says no is asked three times.
- */
-export async function untilHeard<T>(work: () => Promise<T>, signal?: AbortSignal, onLost?: () => void): Promise<T> {
-  for (let failures = 1; ; failures++)
-    try {
-      return await work();
-    } catch (error) {
-      const isHeard = statusOf(error) !== undefined;
-      if (signal?.aborted || (isHeard ? failures === 3 : !signal && failures > pauses.length)) throw error;
-      if (!isHeard) onLost?.();
-      if (!isHeard) await wait(pauses[Math.min(failures, pauses.length) - 1], undefined, signal && { signal });
-    }
 }

@@ -1,6 +1,7 @@
 // Calls to the host of a board: on this computer, or wherever its address leads. Each fails with one sentence.
 
-import { type CloudFetch, readAnswer, steadily, TooLarge } from '../../cloud/core/cloud-fetch.ts';
+import { type CloudFetch, readAnswer, TooLarge } from '../../cloud/core/cloud-fetch.ts';
+import { steadily } from '../../cloud/core/steadily.ts';
 import { fields, isText } from '../../model/reading.ts';
 
 export type Sent = {
@@ -16,11 +17,9 @@ export type Sent = {
   longest?: number;
 };
 
-const usual = 120_000;
-
 /** The whole answer, whatever its status. */
 export async function callHost(server: string, route: string, sent: Sent = {}): Promise<Response> {
-  const { token, headers, data, body, signal, longest = usual, method = data === undefined ? 'GET' : 'POST' } = sent;
+  const { token, headers, data, body, signal, longest, method = data === undefined ? 'GET' : 'POST' } = sent;
   try {
     return await steadily(fetch as CloudFetch, server + route, {
       method,
@@ -32,7 +31,8 @@ export async function callHost(server: string, route: string, sent: Sent = {}): 
       body: data === undefined ? (body ?? null) : JSON.stringify(data),
       // A token must never follow a redirect to another address.
       redirect: 'error',
-      ...{ signal, patience: longest },
+      ...(signal && { signal }),
+      longest,
     });
   } catch (cause) {
     if ((cause as Error).name !== 'TimeoutError') throw unreachable(cause);

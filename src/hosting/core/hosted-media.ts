@@ -4,9 +4,10 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { statusOf } from '../../cloud/core/api.ts';
+import { throughLosses } from '../../cloud/core/ask.ts';
 import { LiveMedia } from '../../cloud/core/live-media.ts';
 import { Pace } from '../../cloud/core/pace.ts';
-import { mayPass, pieceSilence, untilHeard } from '../../cloud/core/upload-file.ts';
+import { mayPass, pieceSilence } from '../../cloud/core/upload-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
@@ -141,18 +142,15 @@ export class HostedMedia {
     };
     const put = <Answer>(route: string, body: Uint8Array, longest?: number): Promise<Answer> =>
       askHost(server, route, { ...{ method: 'PUT', token, headers, body, signal }, ...(longest && { longest }) });
-    const steady = <T>(work: () => Promise<T>): Promise<T> =>
-      untilHeard(
-        () => this.#inTurn(work),
-        signal,
-        () => this.#pace.lost(),
-      );
+    const steady = <T>(work: () => Promise<T>): Promise<T> => throughLosses('waits', () => this.#inTurn(work), signal);
     try {
       for (let sent = 0; sent < bytes.length; ) {
         await between();
         const rest = bytes.subarray(sent, sent + mediumPart);
-        const send = (part: Uint8Array) => put<{ received: number }>(`/assets/${id}/${sent}`, part, pieceSilence);
-        sent = (await steady(() => this.#pace.pass(rest, send))).received;
+        const place = `/assets/${id}/${sent}`;
+        await this.#pace.pass(rest, async (choose) => {
+          sent = (await steady(() => put<{ received: number }>(place, choose(), pieceSilence))).received;
+        });
       }
     } catch (error) {
       // An older host takes whole files alone.

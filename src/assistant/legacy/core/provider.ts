@@ -1,14 +1,12 @@
 // One question to the user's own model, and its whole answer, in the Responses form.
 
-import { within } from '../../../cloud/core/cloud-fetch.ts';
+import type { CloudFetch } from '../../../cloud/core/cloud-fetch.ts';
+import { steadily } from '../../../cloud/core/steadily.ts';
 import { type Fields, fields, isList } from '../../../model/reading.ts';
 import { type Provider, providerHeaders, providerOrigins } from '../../core/provider-keys.ts';
 import { anthropicRequest, anthropicResponse } from '../messages.ts';
 
 export type UsedModel = { readonly provider: Provider; readonly key: string; readonly model: string };
-
-/** In milliseconds. */
-const longest = 120_000;
 
 export async function askModel(
   { provider, key }: UsedModel,
@@ -19,13 +17,14 @@ export async function askModel(
   const isResponses = provider === 'openai';
   // Nothing is stored there, so a model gets back what it thought only from here.
   const body = isResponses ? { ...request, include: ['reasoning.encrypted_content'] } : anthropicRequest(request);
-  const answer = await fetchOutside(
-    new URL(isResponses ? '/v1/responses' : '/v1/messages', providerOrigins[provider]),
+  const answer = await steadily(
+    fetchOutside as CloudFetch,
+    new URL(isResponses ? '/v1/responses' : '/v1/messages', providerOrigins[provider]).href,
     {
       ...{ method: 'POST', redirect: 'error', credentials: 'omit' },
       headers: { 'Content-Type': 'application/json', ...providerHeaders(provider, key) },
       body: JSON.stringify(body),
-      signal: within(longest, signal),
+      signal,
     },
   );
   if (!answer.ok) throw refusalOf(answer.status, await answer.json().catch(() => undefined));
