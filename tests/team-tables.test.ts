@@ -3,6 +3,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes } from '../src/cloud/routes.ts';
@@ -11,6 +12,7 @@ import type { StoredTable } from '../src/tables/changes/requests.ts';
 import { tableRoutes } from '../src/tables/routes.ts';
 import { type App, startApp } from './app.ts';
 import { tableOf } from './example-table.ts';
+import { lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -100,6 +102,32 @@ test('what one writes the other reads, also what the service got only after a cr
   await isCutOff(second).waitFor();
   await service.diagnose('rules', { ...changes, count: 0 });
   await expect.poll(() => cell(hers, 'Light').textContent()).toBe('dusk');
+});
+
+test('what waits on a silent line holds up no other board, and arrives without its own', async () => {
+  const line = await lineTo(service.origin);
+  const app = await openTable(line.member(mara));
+  await cell(app, 'Name').waitFor();
+  line.mute(true);
+  await write(app, 'Name', 'Weir');
+  await write(app, 'Light', 'dusk');
+  await app.page.click('#new-board-tab');
+  await expect.poll(() => app.page.title()).toBe('Untitled board - Quillfen');
+  await app.page.keyboard.press('n');
+  const saved = app.ask('save-all');
+  expect(await Promise.race([saved, setTimeout(20_000, 'held up')])).toBe(true);
+  // Nobody has heard yet of what was written before.
+  line.cut(true);
+  line.mute(false);
+  line.cut(false);
+  const stored = async () =>
+    (await ask(mara, tableRoutes.table, { board: id, table: 'plan', query: {} })).table.rows[0];
+  await expect.poll(stored).toMatchObject({ values: { Name: 'Weir', Light: 'dusk' } });
+  await openTeamBoard(app);
+  await app.page.click('#organize-tab');
+  await expect.poll(() => cell(app, 'Light').textContent()).toBe('dusk');
+  expect(await app.page.locator('.project-recovery').isVisible()).toBe(false);
+  line.close();
 });
 
 test('two who write at the same time are only asked about what both have changed', async () => {

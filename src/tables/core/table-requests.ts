@@ -38,19 +38,25 @@ type Answers = {
 };
 
 export function tableActions(gateway: TableGateway): Handlers<TableActions> {
-  const { api, teamBoard, drafts, dialogs, imports, known = new KnownTables() } = gateway;
+  const { api, teamBoard, drafts, dialogs, imports, known: ofOpen = new KnownTables() } = gateway;
+  const ofOthers = new KnownTables();
+  /** Of the open board alone, more has to be known than what its page asks for. */
+  const known = (board: string): KnownTables => (teamBoard()?.id === board ? ofOpen : ofOthers);
   const images = tableImages(api, dialogs);
   /** By board, the account in whose name the service has answered. The drafts of others stay closed. */
   const accounts = new Map<string, string>();
 
   const answers: Answers = {
     enabled: async () => true,
-    'tables-list': async (board) =>
-      known.hearList(board, await ask(api, tableRoutes.catalog, { board, query: { since: known.since(board) } })),
+    async 'tables-list'(board) {
+      const list = await ask(api, tableRoutes.catalog, { board, query: { since: known(board).since(board) } });
+      return known(board).hearList(board, list);
+    },
     'tables-bootstrap': (board) => ask(api, tableRoutes.open, { board }),
     async 'tables-get'(board, { tableId, relations }) {
-      const query = { since: known.since(board), ...(relations === false && { relations: '0' as const }) };
-      return known.hearTable(board, await ask(api, tableRoutes.table, { board, table: identifier(tableId), query }));
+      const query = { since: known(board).since(board), ...(relations === false && { relations: '0' as const }) };
+      const state = await ask(api, tableRoutes.table, { board, table: identifier(tableId), query });
+      return known(board).hearTable(board, state);
     },
     async 'tables-transaction'(board, { payload }) {
       const body = Buffer.from(JSON.stringify(payload));
@@ -64,8 +70,8 @@ export function tableActions(gateway: TableGateway): Handlers<TableActions> {
       // Whatever else answers in the service's place, the change hasn't been stored: it stays a draft, and goes again.
       if (!isList(fields(fields(answer)['catalog'])['tables']))
         throw unreachable(new Error('This is no answer of the online service.'));
-      known.hearStored(board, payload);
-      await known.hearList(board, { ...answer.catalog, members: answer.members });
+      known(board).hearStored(board, payload);
+      await known(board).hearList(board, { ...answer.catalog, members: answer.members });
       return answer;
     },
     'related-table': (board, { targetBoard, targetTable }) =>
@@ -121,13 +127,14 @@ export function tableActions(gateway: TableGateway): Handlers<TableActions> {
     if (!isOfTables && !(await ask(api, tableRoutes.feature, {})).enabled)
       throw new Error('Project tables are unavailable for this account.');
     if (action === 'enabled') return true;
-    const board = teamBoard();
-    if (!board || board.id !== boardId)
+    // A board that was left ends what it has to send.
+    const isKnown = boardId !== undefined && (teamBoard()?.id === boardId || (isOfTables && accounts.has(boardId)));
+    if (!isKnown)
       throw new Error(isOfTables ? 'Open this board before editing its tables.' : 'Open a cloud test board first.');
     if (doImport) return doImport(data as never);
-    const value = await answers[action as keyof Answers](board.id, data as never);
+    const value = await answers[action as keyof Answers](boardId, data as never);
     const { me } = fields(value);
-    if (typeof me === 'string') accounts.set(board.id, me);
+    if (typeof me === 'string') accounts.set(boardId, me);
     return value;
   }
 

@@ -7,13 +7,12 @@ import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import type { Table } from '../../table.ts';
 import { storedViews } from '../../views/saved-views.ts';
 import { display } from '../cells/display.ts';
-import { epoch, place, state, workspace } from '../state/tables.ts';
+import { place, state, workspace } from '../state/tables.ts';
 import { readTemplates } from '../templates/library.ts';
 
 /** The open table as the assistant saw it. It may change nothing once that isn't so any more. */
 export type TableIdentity = {
   readonly id: string;
-  readonly epoch: number;
   readonly tableId: string;
   readonly revision: number;
   readonly known?: KnownTables;
@@ -31,7 +30,6 @@ export type KnownTables = {
 
 export const tableIdentity = (): TableIdentity => ({
   id: place?.key ?? '',
-  epoch,
   tableId: state?.tableId ?? '',
   revision: state?.revision ?? -1,
 });

@@ -10,7 +10,7 @@ import { proposeTable, type TableAction } from '../../changes/table-proposal.ts'
 import type { WorkPolicy } from '../../records/work-policy.ts';
 import { copyTable } from '../../table.ts';
 import { placeKey } from '../board/key.ts';
-import { getWorkspace, isStale, place, refresh, selectTable, state, tableStored } from '../state/tables.ts';
+import { getWorkspace, isBusy, place, refresh, selectTable, state, tableStored } from '../state/tables.ts';
 import { viewForTable } from '../state/view.ts';
 import { type TableIdentity, tableIdentity } from './context.ts';
 import { applyTableSettings, applyViewBatch } from './settings.ts';
@@ -22,8 +22,8 @@ type Only<Of extends ReturnType<typeof tableActionRow>['sort']> = TableAction & 
 /** Carries out actions that belong together, or fails with a sentence. Answers what the assistant may report. */
 export async function applyTableAssistant(actions: readonly TableAction[], identity: TableIdentity): Promise<unknown> {
   const now = tableIdentity();
-  const isIntended = now.id === identity.id && now.epoch === identity.epoch && now.tableId === identity.tableId;
-  demand(!!place && !isStale() && placeKey() === now.id && isIntended, intended);
+  const isIntended = now.id === identity.id && now.tableId === identity.tableId;
+  demand(!!place && !isBusy() && placeKey() === now.id && isIntended, intended);
   const { known } = identity;
   const meansOpenOne = actions.some(({ kind, tableId }) => tableActionRow(kind).ofTable && !tableId);
   demand(!known || !meansOpenOne || known.open === now.tableId, intended);

@@ -21,7 +21,7 @@ export function createTableDialog(): void {
       submit.disabled = true;
       error.textContent = '';
       try {
-        await createTable(name.value.trim(), id);
+        await createTable(name.value.trim(), id, () => dialog.open);
         dialog.close();
       } catch (failure) {
         error.textContent = (failure as Error).message;

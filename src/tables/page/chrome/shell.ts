@@ -24,8 +24,8 @@ import { selectionChanged } from '../state/selection.ts';
 import {
   forget,
   impactQuestions,
+  isBusy,
   isOpen,
-  isOpening,
   occupations,
   openChanged,
   state,
@@ -105,7 +105,7 @@ export function installShell(): void {
     if (!state) return;
     const { table } = state;
     content.hidden = !table;
-    empty.element.hidden = !!table || isOpening;
+    empty.element.hidden = !!table || isBusy();
     if (told !== table?.id) {
       told = table?.id;
       document.dispatchEvent(new Event('assistant-context-changed'));

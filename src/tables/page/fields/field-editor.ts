@@ -10,7 +10,7 @@ import type { Column } from '../../table.ts';
 import { FieldFault, labelled } from '../chrome/inputs.ts';
 import { shown } from '../state/records.ts';
 import { range, selectCell } from '../state/selection.ts';
-import { check, isStale, save, table } from '../state/tables.ts';
+import { check, isBusy, save, table } from '../state/tables.ts';
 import { entryOf, type FieldKind, fieldKinds, kindOf, type Preset, presets } from './field-types.ts';
 import { optionSettings } from './options.ts';
 import { relationSettings } from './relation-settings.ts';
@@ -28,7 +28,7 @@ export function openFieldEditor(
   field?: Column,
   { at, kind: first = 'text' }: { at?: number; kind?: FieldKind } = {},
 ): void {
-  if (isStale()) return;
+  if (isBusy()) return;
   const isPrimary = !!field && table().columns[0]?.id === field.id;
   let kind = field ? kindOf(field) : first;
 

@@ -12,7 +12,6 @@ import { openPickList, type Pick } from '../cells/pick-list.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { openRecord } from '../state/open-record.ts';
 import {
-  epoch,
   getWorkspace,
   isCellLocked,
   names,
@@ -20,16 +19,15 @@ import {
   place,
   refresh,
   selectTable,
-  state,
   table,
+  thisTable,
 } from '../state/tables.ts';
 import { openSharedRecord } from './shared-record.ts';
 
 export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column): void {
   const { targetBoard, targetTable = '', multiple } = column;
   const home = table().id;
-  const began = epoch;
-  const isHere = (): boolean => epoch === began && state?.tableId === home;
+  const isHere = thisTable();
   const most = multiple === false ? 1 : 100;
   let target: Table | undefined;
 

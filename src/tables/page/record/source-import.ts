@@ -7,7 +7,7 @@ import { heldItems } from '../../records/board-media.ts';
 import type { Column, Row } from '../../table.ts';
 import { fetchComments, importSource, type Resume, takeBack } from '../board/import-source.ts';
 import { openProgress } from '../chrome/progress.ts';
-import { epoch, isBusy, isLocked, isStale, notStored, table } from '../state/tables.ts';
+import { isBusy, isLocked, notStored, table, thisTable } from '../state/tables.ts';
 import { addMedium, isFull, latestOf } from './versions.ts';
 
 export const providerNames = {
@@ -27,19 +27,18 @@ export async function sourceImport(
   resume: Resume = {},
 ): Promise<void> {
   if (isBusy()) throw new Error('Please wait for the current change to finish.');
-  if (isStale()) throw new Error('Reload the table to resolve the unsaved draft first.');
   if (isFull(row)) return;
-  const began = epoch;
+  const isHere = thisTable();
   const progress = openProgress(`Importing from ${providerNames[source.provider]}`, 'Connecting to source…');
   try {
     const item = await importSource(source, progress.tell, resume);
-    if (began === epoch) {
+    if (isHere()) {
       progress.tell({ stage: 'Linking to table' });
       if (!(await addMedium(row, item, field, source))) throw notStored('Could not link the asset to the row.');
     }
     progress.end();
   } catch (error) {
-    if (began !== epoch) return progress.end();
+    if (!isHere()) return progress.end();
     const { item } = resume;
     // The record has it already, and only has to be sent again.
     const isHeld = !!item && heldItems(table()).has(item.id);
@@ -53,12 +52,12 @@ export async function fetchFrameComments(row: Row, source: { readonly url: strin
   if (isLocked()) return;
   const latest = latestOf(row);
   if (!latest) throw new Error('Import the video first.');
-  const began = epoch;
+  const isHere = thisTable();
   const progress = openProgress('Fetching Frame.io comments', 'Reading shared review comments...');
   try {
     const changed = await fetchComments(source, latest.itemId);
     progress.end();
-    if (began === epoch) toast(changed ? `${changed} comments imported or updated.` : 'No new comments.');
+    if (isHere()) toast(changed ? `${changed} comments imported or updated.` : 'No new comments.');
   } catch (error) {
     await progress.fail(error);
   }

@@ -14,7 +14,7 @@ import { importLocal } from '../board/import-media.ts';
 import { boardItem, boardMedia, itemName } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
-import { epoch, isLocked, table } from '../state/tables.ts';
+import { isLocked, table, thisTable } from '../state/tables.ts';
 import { searchList } from './search-list.ts';
 
 const versionLimit = 100;
@@ -61,9 +61,9 @@ export async function attach(
 export async function uploadLocal(row: Row, field?: Column): Promise<void> {
   if (isLocked() || isFull(row)) return;
   requireSourceField(field);
-  const began = epoch;
+  const isHere = thisTable();
   const item = await importLocal();
-  if (!item || began !== epoch) return;
+  if (!item || !isHere()) return;
   if (!table().rows.some(({ id }) => id === row.id)) throw new Error('The target row no longer exists.');
   await addMedium(row, item, field);
 }

@@ -70,10 +70,11 @@ export class BoardTables {
     this.#states.delete(tableId);
     this.#states.set(tableId, { state, listed });
     this.#makeRoom();
-    const revision = this.catalog.tables.find(({ id }) => id === tableId)?.revision;
+    const listedRevision = () => this.catalog.tables.find(({ id }) => id === tableId)?.revision ?? state.revision;
     // Somebody else has been here, or storage has gone back. With such a list no change would be taken any more.
-    if (revision !== undefined && revision !== state.revision) await this.refresh();
-    return state;
+    if (listedRevision() !== state.revision) await this.refresh();
+    // A later answer was here first.
+    return listedRevision() > state.revision ? this.read(tableId, true) : state;
   }
 
   #makeRoom(): void {

@@ -3,6 +3,7 @@
 
 import { fields, readJson } from '../../../model/reading.ts';
 import { sameMembers } from '../../../model/shared.ts';
+import { isUnchanged } from '../../changes/canonical-table.ts';
 import { canonicalText } from '../../changes/canonical-text.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { mergeTableDraft } from '../../changes/table-merge.ts';
@@ -27,6 +28,8 @@ export type HistoryHost = {
   save(changes: Versions, before: Versions, order?: readonly string[]): Promise<boolean>;
   /** A step has been taken, and this is what it made of the tables. */
   onMoved(changes: Versions, before: Versions): void;
+  /** One of these tables looks different now. */
+  show(tableIds: readonly string[]): void;
   persist(): Promise<void>;
   emit(): void;
 };
@@ -92,8 +95,10 @@ export class TableHistory {
     if (isReordered && !sameMembers(tables.order, leftOrder))
       throw new Error('The Tables list changed. Review it before Undo or Redo.');
     const isSaved = await this.#host.save(changes, stored, isReordered ? order : undefined);
-    if (isSaved) this.#host.onMoved(changes, stored);
-    return isSaved;
+    if (!isSaved) return false;
+    this.#host.onMoved(changes, stored);
+    this.#host.show([...changes].flatMap(([id, table]) => (table && !isUnchanged(table, stored.get(id)) ? id : [])));
+    return true;
   }
 
   #moveSettings({ settings, viewOnly }: SettingsStep, isUndo: boolean): true {
@@ -105,6 +110,7 @@ export class TableHistory {
     if (!sides.every(({ key, before }) => this.#isStill(key, before)))
       throw new Error('These settings changed since this action. Review them before Undo or Redo.');
     this.#write(sides);
+    this.#host.show(this.#host.tables.order.filter((id) => settings.some(({ key }) => this.#isViewOf(id, key))));
     return true;
   }
 
@@ -157,10 +163,14 @@ export class TableHistory {
 
   /** The library of the account's templates, and how it looks at the tables of this board. */
   #isOwn(key: string): boolean {
-    const { tables, boardId } = this.#host;
-    const isView = (id: string) =>
-      key === `table-view:${boardId}:${id}` || key === `table-active-view:${boardId}:${id}`;
-    return key === `quillfen-table-templates:${tables.catalog.me}` || tables.order.some(isView);
+    const { tables } = this.#host;
+    return (
+      key === `quillfen-table-templates:${tables.catalog.me}` || tables.order.some((id) => this.#isViewOf(id, key))
+    );
+  }
+
+  #isViewOf(tableId: string, key: string): boolean {
+    return ['table-view', 'table-active-view'].some((name) => key === `${name}:${this.#host.boardId}:${tableId}`);
   }
 
   /** Views may have been written anew meanwhile, as long as they say the same. */

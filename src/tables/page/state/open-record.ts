@@ -32,6 +32,8 @@ export async function openTableRecord(tableId: string, recordId: string): Promis
   const { tables } = await getWorkspace().refresh();
   if (!tables.some(({ id }) => id === tableId)) throw new Error('This table is no longer available.');
   await selectTable(tableId);
+  // He has chosen another meanwhile.
+  if (state?.tableId !== tableId) return;
   if (!table().rows.some(({ id }) => id === recordId))
     throw new Error('This record is no longer available. Refresh notifications.');
   await openRecord(recordId);

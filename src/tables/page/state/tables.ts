@@ -1,6 +1,7 @@
 // The tables of the open board, and the one that is open. Everything that changes a table goes through `mutate`: the
 // change is seen at once, and stored behind it.
 
+import { lanesOf } from '../../../media/lanes.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
 import { painted } from '../../../page/frames.ts';
@@ -55,42 +56,66 @@ export const flushes = openList<() => Promise<unknown>>();
 
 /** The sentence beside the table's name. */
 export let saveStatus = '';
-/** It says why the last change was not even tried. */
-let isRefused = false;
-let isLoading = false;
-let hasFailed = false;
-let isStepping = false;
-/** Rises with each load, each other table, and each board: what was asked for before comes too late. */
-export let epoch = 0;
-let lastSave = 0;
-/** Settle when the last change is stored or refused, and when the last undo has ended. */
-let saving: Promise<unknown> = Promise.resolve();
-/** Settles when it is in the journal. */
-let journaled: Promise<unknown> = Promise.resolve();
-let steps: Promise<unknown> = Promise.resolve();
-/** By table: as it was before the changes that still wait, or of whose late arrival nobody has been told. */
-const untold = new Map<string, StoredTable>();
+
+/** What the page does with the tables of one board. Another board has another, and this one ends alone what it has to send. */
+class OpenTables {
+  readonly place = openPlace();
+  readonly workspace: TableWorkspace = new TableWorkspace({
+    boardId: this.place.key,
+    ask: this.place.ask,
+    drafts: (accountId) => this.place.drafts(accountId),
+    settings: localStorage,
+    painted,
+    notify: (status) => {
+      if (this === open) setStatus(sentenceOf(status));
+      else if (!status.pending) left.delete(this.place.key);
+      // What was cut off goes on behind the closed panel, too.
+      if (!isOpen || this !== open) schedule(this);
+    },
+    async confirmImpact(impact) {
+      for (const ask of impactQuestions) if (!(await ask(impact))) return false;
+      return true;
+    },
+    onMoved: (change) => this === open && tableStored.tell(change),
+  });
+  /** How many wait to see another table, or a newer one. */
+  readings = 0;
+  /** The undo or redo that is under way. */
+  step: Promise<void> | undefined;
+  readonly inTurn = lanesOf(1);
+  /** By table: as it was before the changes that still wait, or of whose late arrival nobody has been told. */
+  readonly untold = new Map<string, StoredTable>();
+  timer = 0;
+
+  get status(): 'reading' | 'ready' | 'saving' | 'stepping' | 'refused' {
+    const { error, saving } = this.workspace.status;
+    if (this.step) return 'stepping';
+    if (this.readings) return 'reading';
+    return error ? 'refused' : saving ? 'saving' : 'ready';
+  }
+}
+
+let open: OpenTables | undefined;
+/** By board: those that still have something to send. Whoever comes back to the board goes on with them. */
+const left = new Map<string, OpenTables>();
 
 /** The open table. Only for those who are shown with one. */
 export const table = (): StoredTable => state!.table!;
 
-/** A load or an undo is under way. */
-export const isBusy = (): boolean => isLoading || isStepping;
-
-/** Nothing can be changed before the tables are read again. */
-export const isStale = (): boolean => isBusy() || hasFailed;
+/** A load or an undo is under way: nothing can be changed. */
+export const isBusy = (): boolean => !!open && (open.status === 'reading' || open.status === 'stepping');
 
 const isEditor = (): boolean => state?.access === 'owner' || state?.access === 'editor';
 
 /** Whether fields, records, sections and tables can't be changed now, nor steps taken back. */
-export const isLocked = (): boolean => isStale() || !isEditor();
+export const isLocked = (): boolean => isBusy() || !isEditor();
 
 /** Whether the user can't change this cell, be it that nobody can. */
 export function isCellLocked(row: Row, column: Column): boolean {
   // Sections are chosen in their cells, though no cell stores them.
   if (readonlyTypes.has(column.type) && column.type !== 'group') return true;
   if (!isLocked()) return false;
-  if (isStale() || state?.access !== 'assigned') return true;
+  if (isBusy() || state?.access !== 'assigned') return true;
   return !canEditAssigned(row, column, state.workPolicy, state.me);
 }
 
@@ -105,7 +130,7 @@ export const names: Names = { ...boardNames, person: personName };
 
 /** Why the user can't change a locked cell. */
 export function lockReason({ type, name }: Column): string {
-  if (isStale()) return 'Please wait for the current change to finish.';
+  if (isBusy()) return 'Please wait for the current change to finish.';
   if (readonlyTypes.has(type)) return `${isolated(name)} is filled in by itself.`;
   if (state?.access === 'assigned') return `You cannot edit ${isolated(name)} on this record.`;
   return 'You do not have permission to edit these cells.';
@@ -128,106 +153,86 @@ function take(next: WorkspaceState | undefined): void {
 
 const isLegacy = ({ catalog, tableId }: WorkspaceState): boolean => !!tableId && catalog.legacy_table_id === tableId;
 
-function setStatus(text: string, isRefusal = false): void {
+function setStatus(text: string): void {
   saveStatus = text;
-  isRefused = isRefusal;
   statusChanged.tell();
-}
-
-/** The workspace of the open board, made anew for another one. */
-export function getWorkspace(): TableWorkspace {
-  if (workspace && place?.key === placeKey()) return workspace;
-  const here = openPlace();
-  const made: TableWorkspace = new TableWorkspace({
-    boardId: here.key,
-    ask: here.ask,
-    drafts: (accountId) => here.drafts(accountId),
-    settings: localStorage,
-    painted,
-    notify: (status) => {
-      if (workspace !== made) return;
-      setStatus(sentenceOf(status));
-      // What was cut off goes on behind the closed panel, too.
-      if (!isOpen && made.isCutOff) schedule();
-    },
-    async confirmImpact(impact) {
-      for (const ask of impactQuestions) if (!(await ask(impact))) return false;
-      return true;
-    },
-    onMoved: (change) => workspace === made && tableStored.tell(change),
-  });
-  place = here;
-  state = undefined;
-  return (workspace = made);
-}
-
-/** Why `mutate` answered false. With `retained`, the change waits to be sent again. */
-export function notStored(otherwise: string): Error {
-  const { reason = '', status } = workspace ?? {};
-  const { pending = 0 } = status ?? {};
-  return Object.assign(new Error(reason || (isRefused ? saveStatus : otherwise)), { retained: pending > 0 });
 }
 
 const sentenceOf = ({ error, saving }: WorkspaceStatus): string => error || (saving ? 'Saving…' : 'Saved');
 
-/** Another board has come: its tables are read when they are wanted. */
+function openTables(): OpenTables {
+  const key = placeKey();
+  if (open?.place.key !== key) {
+    open = left.get(key) ?? new OpenTables();
+    left.delete(key);
+    ({ place, workspace } = open);
+    state = undefined;
+  }
+  return open;
+}
+
+/** The workspace of the open board. */
+export const getWorkspace = (): TableWorkspace => openTables().workspace;
+
+/** Answers later whether the same table is still open. */
+export function thisTable(): () => boolean {
+  const [from, tableId] = [open, state?.tableId];
+  return () => open === from && state?.tableId === tableId;
+}
+
+/** Why `mutate` answered false. With `retained`, the change waits to be sent again. */
+export const notStored = (otherwise: string): Error =>
+  Object.assign(new Error(workspace?.reason || otherwise), { retained: !!workspace?.status.pending });
+
+/** The board leaves. The tables of the next one are read when they are wanted. */
 export function forget(): void {
-  epoch++;
   close();
-  workspace = place = undefined;
-  untold.clear();
-  isLoading = hasFailed = false;
+  // Those of this computer have left with their board.
+  if (open?.place.askTeam && open.workspace.status.pending) left.set(open.place.key, open);
+  open = workspace = place = undefined;
   saveStatus = '';
   if (state) take(undefined);
 }
 
-/** Runs what answers a new state. An answer that was overtaken is dropped; then this answers false. */
-async function reading(work: (from: TableWorkspace) => Promise<WorkspaceState | undefined>): Promise<boolean> {
-  const mine = ++epoch;
-  const from = getWorkspace();
-  isLoading = true;
+/** Shows what `read` answers, unless another board has come meanwhile. Then this answers false. */
+async function show(from: OpenTables, read: (workspace: TableWorkspace) => Promise<WorkspaceState>): Promise<boolean> {
+  const next = await read(from.workspace);
+  if (from !== open) return false;
+  take(next);
+  return true;
+}
+
+const current = (from: TableWorkspace): Promise<WorkspaceState> => from.current();
+
+/** As `show`, for what the user has asked for: nothing can be changed until it is there. */
+async function reading(read: (workspace: TableWorkspace) => Promise<WorkspaceState>): Promise<boolean> {
+  const from = openTables();
+  from.readings++;
   statusChanged.tell();
   try {
-    const next = await work(from);
-    if (mine !== epoch) return false;
-    hasFailed = false;
-    isLoading = false;
-    if (next) take(next);
-    setStatus(sentenceOf(from.status));
-    return true;
-  } catch (error) {
-    if (mine !== epoch) return false;
-    hasFailed = !state;
-    throw error;
+    return await show(from, read);
   } finally {
-    if (mine === epoch) {
-      isLoading = false;
-      statusChanged.tell();
-    }
+    from.readings--;
+    if (from === open) setStatus(sentenceOf(from.workspace.status));
   }
 }
 
 /** Reads the table that was open last, for those who need it without the panel. */
 export async function prepare(): Promise<void> {
-  getWorkspace();
   // Somebody may be opening a table already, from a notification for instance.
-  if (!state?.table && !isLoading && (await reading(newest))) toldStored();
+  if (!openTables().readings && !state?.table && (await reading(newest))) toldStored();
 }
 
 function toldStored(): void {
   const after = state?.table;
-  if (!after) return;
-  const before = workspace?.status.pending ? undefined : untold.get(after.id);
-  if (before) untold.delete(after.id);
+  if (!after || !open) return;
+  const before = open.workspace.status.pending ? undefined : open.untold.get(after.id);
+  if (before) open.untold.delete(after.id);
   tableStored.tell({ ...(before && { before }), after });
 }
 
-/** The panel has just been opened, and what it knows may be from long ago. */
-export let isOpening = false;
-
 /** Opens the panel with the table that was open last. */
 export async function load(): Promise<void> {
-  isOpening = true;
   setOpen(true);
   try {
     if (await reading(newest)) toldStored();
@@ -235,9 +240,6 @@ export async function load(): Promise<void> {
     // There is nothing to show.
     if (!state) close();
     throw error;
-  } finally {
-    isOpening = false;
-    statusChanged.tell();
   }
 }
 
@@ -256,14 +258,16 @@ export async function selectTable(tableId: string): Promise<void> {
   toldStored();
 }
 
-/** Creates an empty table and opens it. Fails with the reason; called again with the same `id`, it makes no second one. */
-export async function createTable(name: string, id?: string): Promise<void> {
-  await reading(async (from) => {
-    const made = await from.create(name, id);
-    if (!made) throw new Error(from.reason || 'Table was not saved.');
-    return made;
-  });
-  setOpen(true);
+/**
+ * Creates an empty table, and opens it if that `isWanted` by then. Fails with the reason; called again with the same `id`, it
+ * makes no second one.
+ */
+export async function createTable(name: string, id?: string, isWanted = () => true): Promise<void> {
+  const from = openTables();
+  const made = await from.workspace.create(name, id);
+  if (!made) throw new Error(from.workspace.reason || 'Table was not saved.');
+  if (from === open && isWanted()) await selectTable(made.tableId);
+  else await show(from, current);
 }
 
 export function close(): void {
@@ -286,11 +290,11 @@ function setOpen(isNowOpen: boolean): void {
 /** Resolves when nothing is being typed or stored any more, however that ended. */
 export async function settled(): Promise<void> {
   await flush();
-  await saving;
+  await workspace?.settled();
 }
 
 /** Whether anything waits for the way to storage: no network, perhaps, or a conflict that the user has to settle. */
-export const hasPendingChanges = (): boolean => !!workspace?.status.pending;
+export const hasPendingChanges = (): boolean => !!workspace?.status.pending || left.size > 0;
 
 /** What is still being typed is on its way to storage afterwards. */
 export async function flush(): Promise<void> {
@@ -303,31 +307,28 @@ export async function flush(): Promise<void> {
  */
 export async function mutate(change: (copy: StoredTable) => void): Promise<boolean> {
   // What is typed during an undo comes after it.
-  if (isStepping) await steps;
+  await stepped();
   if (!maySave()) return false;
   const copy = copyTable(table()) as StoredTable;
   change(copy);
   return save(copy);
 }
 
-const maySave = (): boolean => !!state?.table && !isStale() && state.access !== 'viewer';
+const maySave = (): boolean => !!state?.table && !isBusy() && state.access !== 'viewer';
 
 /** Resolves when the last change is safe on this computer, stored or not. */
 export async function settledInJournal(): Promise<void> {
-  if (isStepping) await steps;
-  await journaled;
+  await stepped();
+  await workspace?.journaled();
 }
 
 /** As `mutate`, for a changed copy of the open table. */
 export async function save(changed: Table): Promise<boolean> {
-  if (isStepping) await steps;
+  await stepped();
   if (!maySave()) return false;
   const next = toStore(changed, table());
   // Nobody wants to take back what has changed nothing. It is stored as soon as the last change is, if ever.
-  if (isUnchanged(next, table())) return (await saving) !== false;
-  const storing = store(next);
-  saving = storing;
-  return storing;
+  return isUnchanged(next, table()) ? workspace!.settled() : store(next, open!);
 }
 
 /** Fails with the reason if `save` would refuse this copy: whoever asks first can keep what was typed in view. */
@@ -352,45 +353,30 @@ function keepEmpty(changed: Table, before: Table): Table {
   return changed;
 }
 
-async function store(next: StoredTable): Promise<boolean> {
-  const previous = state!;
-  const from = workspace!;
-  const mine = ++lastSave;
-  const began = epoch;
-  const isCurrent = (): boolean => mine === lastSave && began === epoch;
+async function store(next: StoredTable, from: OpenTables): Promise<boolean> {
+  const { untold, workspace: its } = from;
+  const before = table();
+  let isStored = false;
+  let message = '';
   tableChanges.tell();
-  take({ ...previous, table: next });
-  setStatus('Saving…');
+  const replacing = its.replace(next);
+  take({ ...state!, table: next });
   try {
-    const replacing = from.replace(next);
-    journaled = replacing.catch(() => {});
-    const { completion } = await replacing;
-    const isStored = await completion;
-    if (isStored) {
-      tableStored.tell({ before: untold.get(next.id) ?? previous.table!, after: next });
-      untold.delete(next.id);
-    } else if (from === workspace && from.status.pending && !untold.has(next.id)) untold.set(next.id, previous.table!);
-    if (!isCurrent()) return isStored;
-    const now = await from.current();
-    if (!isCurrent()) return isStored;
-    take(now);
-    const { pending } = from.status;
-    if (isStored) setStatus(sentenceOf(from.status));
+    isStored = await (await replacing).completion;
     // The reason stands in the list of what was not saved.
-    else
-      setStatus(
-        (from.status.error || (from.reason ? 'Not saved.' : 'Change cancelled.')) +
-          (pending ? ' Your draft is retained.' : ''),
-      );
-    return isStored;
+    if (!isStored) message = its.status.error || (its.reason ? 'Not saved.' : 'Change cancelled.');
   } catch (error) {
-    if (!isCurrent()) return false;
-    if (!from.status.pending) take({ ...previous });
-    const { message } = error as Error;
-    setStatus(message, true);
+    ({ message } = error as Error);
     toast(message, true);
-    return false;
   }
+  const { pending, saving } = its.status;
+  if (isStored && from === open) tableStored.tell({ before: untold.get(next.id) ?? before, after: next });
+  if (isStored) untold.delete(next.id);
+  else if (pending && !untold.has(next.id)) untold.set(next.id, before);
+  // Whatever comes after it shows the table, too.
+  if (!saving && (await show(from, current)) && message)
+    setStatus(message + (pending ? ' Your draft is retained.' : ''));
+  return isStored;
 }
 
 /** Calculated values are never stored, but for a name that was typed in place of its formula. */
@@ -408,91 +394,89 @@ const patience = 3000;
 
 /** Takes the last step back, or does it again. Whoever asks thirty times gets thirty steps, one after the other. */
 export function tableHistory(direction: 'undo' | 'redo'): Promise<void> {
-  const step = steps.then(() => move(direction));
-  steps = step.catch(() => {});
+  const from = openTables();
   // What is typed next is written into cells as they are then.
-  return holdKeys(step, patience, undefined, statusChanged);
+  return holdKeys(
+    from.inTurn(() => move(from, direction)),
+    patience,
+    undefined,
+    statusChanged,
+  );
 }
 
 /** Resolves when no step is under way: what is changed then is what it has left. */
 export async function stepped(): Promise<void> {
-  if (isStepping) await steps;
+  await open?.step?.catch(() => {});
 }
 
-async function move(direction: 'undo' | 'redo'): Promise<void> {
-  if (!workspace || !isEditor()) return;
-  const from = workspace;
+async function move(from: OpenTables, direction: 'undo' | 'redo'): Promise<void> {
+  if (from !== open || !isEditor()) return;
   await flush();
-  isStepping = true;
-  statusChanged.tell();
-  try {
-    await saving;
-    if (!(await from[direction]()) || from !== workspace) return;
-    const now = await from.current();
-    if (from !== workspace) return;
+  const step = async (): Promise<void> => {
+    await from.workspace.settled();
+    if (!(await from.workspace[direction]())) return;
     tableChanges.tell();
-    take(now);
     // The step may have been one of these settings.
-    viewForTable(place!.key, now.tableId);
-  } finally {
-    isStepping = false;
+    if (await show(from, current)) viewForTable(from.place.key, state!.tableId);
+  };
+  from.step = step().finally(() => {
+    from.step = undefined;
     statusChanged.tell();
-  }
+  });
+  statusChanged.tell();
+  await from.step;
 }
 
 /** Sends again what could not be stored, as `retry` of `TableWorkspace` does. */
 export async function retryTables(...decision: Parameters<TableWorkspace['retry']>): Promise<void> {
-  const from = getWorkspace();
-  await from.retry(...decision);
+  const from = openTables();
+  await from.workspace.retry(...decision);
   await refresh();
-  if (!from.status.pending && untold.has(state?.table?.id ?? '')) toldStored();
+  if (from === open && !from.workspace.status.pending && from.untold.has(state?.table?.id ?? '')) toldStored();
 }
 
 /** Takes the newest state, after something else than `mutate` has changed the tables. */
 export async function refresh(): Promise<void> {
-  const from = getWorkspace();
-  const began = epoch;
-  const now = await from.current(true);
-  if (began === epoch && from === workspace) take(now);
+  await show(openTables(), (from) => from.current(true));
 }
 
-let timer = 0;
 const interval = 5000;
-/** The status line says why nothing could be read. */
-let isMissed = false;
 
 /** What others do to the tables is seen every few seconds; nobody else changes those of a local board. */
-function schedule(): void {
-  clearTimeout(timer);
-  if ((isOpen || workspace?.isCutOff) && place?.askTeam) timer = window.setTimeout(run(lookAnew), interval);
+function schedule(from = open): void {
+  if (!from) return;
+  clearTimeout(from.timer);
+  const isWanted = (isOpen && from === open) || from.workspace.isCutOff;
+  if (isWanted && from.place.askTeam)
+    from.timer = window.setTimeout(
+      run(() => lookAnew(from)),
+      interval,
+    );
 }
 
-async function lookAnew(): Promise<void> {
-  const from = workspace;
-  if (!from) return;
+async function lookAnew(from: OpenTables): Promise<void> {
+  const { workspace: its } = from;
   try {
-    if (isBusy() || [...occupations].some((isOccupied) => isOccupied())) return;
-    if (from.isCutOff) return await retryTables();
-    if (from.status.conflicts.length) {
-      const { revision } = from.catalog;
-      if ((await from.refresh()).revision !== revision) await retryTables();
+    if (from !== open) {
+      await its.retry();
       return;
     }
-    if (from.status.pending) return;
-    const began = epoch;
-    await from.refresh();
-    const now = await from.current();
-    if (began !== epoch || from.status.pending) return;
+    if (isBusy() || [...occupations].some((isOccupied) => isOccupied())) return;
+    if (its.isCutOff) return await retryTables();
+    if (its.status.conflicts.length) {
+      const { revision } = its.catalog;
+      if ((await its.refresh()).revision !== revision) await retryTables();
+    }
+    if (from.status !== 'ready') return;
+    await its.refresh();
     const { rows } = state?.table ?? {};
-    take(now);
+    if (!(await show(from, current))) return;
     if (state?.table?.rows !== rows) toldStored();
     // What was refused, or out of reach, has been read by now.
-    if (isRefused || isMissed) setStatus(sentenceOf(from.status));
-    isMissed = false;
+    setStatus(sentenceOf(its.status));
   } catch (error) {
-    isMissed = true;
-    setStatus((error as Error).message);
+    if (from === open) setStatus((error as Error).message);
   } finally {
-    schedule();
+    schedule(from);
   }
 }

@@ -89,9 +89,9 @@ export class TableWorkspace {
   readonly #history: TableHistory;
   #journal!: Journal;
   #opening: Promise<void> | undefined;
-  /** How many changes are being checked. */
-  #preparing = 0;
-  #lastChange: Promise<unknown> = Promise.resolve();
+  /** Changes that are being checked. */
+  #preparing: readonly Versions[] = [];
+  #lastChange: Promise<Saving | undefined> = Promise.resolve(undefined);
   /** What a version was made from, until storage is to have it. */
   readonly #sources = new WeakMap<StoredTable, StoredTable>();
   /** The version that was handed out or taken back last, by table. */
@@ -110,7 +110,7 @@ export class TableWorkspace {
       onStored: (step) => this.#history.add(step),
       check: (changes, before) => this.#checkMerged(changes, before),
     });
-    const isPreparing = () => this.#preparing > 0;
+    const isPreparing = () => this.#preparing.length > 0;
     this.#history = new TableHistory({
       ...{ boardId, tables, drafts, settings, persist, emit },
       get isPreparing() {
@@ -123,12 +123,13 @@ export class TableWorkspace {
         return isStored;
       },
       onMoved: (changes, stored) => {
-        const changed = [...changes].filter(([id, after]) => after && !isUnchanged(after, stored.get(id)));
-        if (changed.length && !changed.some(([id]) => id === drafts.activeId)) this.#choose(changed[0]![0]);
         for (const [id, after] of changes) {
           const before = stored.get(id);
           if (after) options.onMoved?.({ ...(before && { before }), after });
         }
+      },
+      show: (ids) => {
+        if (ids.length && !ids.includes(drafts.activeId)) this.#choose(ids[0]!);
       },
     });
   }
@@ -158,7 +159,7 @@ export class TableWorkspace {
     const { pending, activeId, unfit = [] } = this.#drafts;
     const isWaiting = pending.length > 0 && !error;
     return {
-      saving: this.#history.isRunning || this.#preparing > 0 || isRunning || isWaiting,
+      saving: this.#history.isRunning || this.#preparing.length > 0 || isRunning || isWaiting,
       pending: pending.length,
       error: error?.message ?? '',
       conflicts,
@@ -204,12 +205,17 @@ export class TableWorkspace {
 
   async load(tableId: string, fresh = false): Promise<WorkspaceState> {
     await this.open();
-    const latest = this.#queue.latest(tableId);
-    if (!tableId || (!this.#tables.has(tableId) && !latest)) return this.#stateOf(tableId, null);
-    if (!this.#tables.has(tableId)) return this.#stateOf(tableId, latest!);
+    const isStored = this.#tables.has(tableId);
+    if (!tableId || !isStored) return this.#stateOf(tableId, this.#unsent(tableId) ?? null);
     const { table, revision, relatedTables } = await this.#tables.read(tableId, fresh);
-    const unsent = this.#queue.latest(tableId);
+    const unsent = this.#unsent(tableId);
     return this.#stateOf(tableId, unsent === undefined ? table : unsent, revision, relatedTables);
+  }
+
+  /** What the user has made of a table, as `latest` of the queue; also what is still being checked. */
+  #unsent(tableId: string): StoredTable | null | undefined {
+    const changes = this.#preparing.findLast((changes) => changes.has(tableId));
+    return changes ? changes.get(tableId) : this.#queue.latest(tableId);
   }
 
   #stateOf(
@@ -221,7 +227,7 @@ export class TableWorkspace {
     const { catalog } = this;
     const { me, access, members, workPolicies } = catalog;
     const relatedTables = Object.entries(related).flatMap(([id, table]) => {
-      const unsent = this.#queue.latest(id);
+      const unsent = this.#unsent(id);
       return unsent === null ? [] : [[id, unsent ?? table] as const];
     });
     return {
@@ -237,20 +243,21 @@ export class TableWorkspace {
     return Object.assign(copyTable(version) as StoredTable, { [origin]: version });
   }
 
-  /** The table that is open. */
+  /** The table that is open by the time of the answer. */
   async current(fresh = false): Promise<WorkspaceState> {
     await this.open();
-    const { activeId } = this.#drafts;
-    if (!this.#tables.has(activeId) && !this.#queue.latest(activeId))
+    if (!this.#tables.has(this.#drafts.activeId) && !this.#unsent(this.#drafts.activeId))
       this.#drafts.activeId = this.#tables.order[0] ?? '';
-    return this.load(this.#drafts.activeId, fresh);
+    const { activeId } = this.#drafts;
+    const state = await this.load(activeId, fresh);
+    return activeId === this.#drafts.activeId ? state : this.current(fresh);
   }
 
   async select(tableId: string): Promise<WorkspaceState> {
     await this.open();
     if (!this.#tables.has(tableId)) throw new Error('Choose a current table.');
     this.#choose(tableId);
-    return this.load(tableId);
+    return this.current();
   }
 
   #choose(tableId: string): void {
@@ -277,7 +284,7 @@ export class TableWorkspace {
     const id = next.id || this.#drafts.activeId;
     if (!id) throw new Error('Create or select a table first.');
     const version = this.#takeBack(next, id);
-    return this.#inOrder(async () => {
+    return this.#inOrder(new Map([[id, version]]), async () => {
       const base = await this.#baseOf(version);
       if (!base) return this.#save(new Map([[id, version]]), new Map([[id, null]]), { record });
       assertColumnRemoval(base, version, this.catalog.tables);
@@ -305,14 +312,14 @@ export class TableWorkspace {
   /** Saves several tables in one, as they are; null deletes one. `order` names all tables that there will be. */
   async commit(tables: ReadonlyMap<string, Table | null>, options: SaveOptions = {}): Promise<Saving> {
     const changes = new Map([...tables].map(([id, table]) => [id, table && this.#takeBack(table, id)]));
-    return this.#inOrder(async () => {
+    return this.#inOrder(changes, async () => {
       const before = new Map<string, StoredTable | null>();
       for (const [id, version] of changes) before.set(id, await (version ? this.#baseOf(version) : this.#latest(id)));
       return this.#save(changes, before, options);
     });
   }
 
-  /** Nothing if it could not be stored. The new table is open then. */
+  /** Nothing if it could not be stored. Another table may be open: whoever wants to see this one selects it. */
   async create(
     name: string,
     id: string = crypto.randomUUID(),
@@ -321,7 +328,7 @@ export class TableWorkspace {
     await this.open();
     if (this.#tables.order.length >= TABLE_LIMIT) throw new Error('Use at most 32 tables.');
     const { completion } = await this.commit(new Map([[id, blankTable(id, name, timeZone)]]));
-    return (await completion) ? this.select(id) : undefined;
+    return (await completion) ? this.load(id) : undefined;
   }
 
   /** Creates several linked tables, as the assistant asks for them. The last one is open then. */
@@ -337,7 +344,7 @@ export class TableWorkspace {
   /** Deletes a table, and the links to its records. Always asks the user. */
   async remove(id: string): Promise<boolean> {
     const wasOpen = this.#drafts.activeId === id;
-    const { completion } = await this.#inOrder(async () => {
+    const { completion } = await this.#inOrder(new Map(), async () => {
       const version = await this.#latest(id);
       if (!version) throw new Error('Choose a current table.');
       const others = await this.#withoutLinksTo(id, new Set(version.rows.map((row) => row.id)));
@@ -355,7 +362,7 @@ export class TableWorkspace {
   }
 
   async reorder(order: readonly string[]): Promise<boolean> {
-    const { completion } = await this.#inOrder(async () => {
+    const { completion } = await this.#inOrder(new Map(), async () => {
       const [first] = this.#tables.order;
       if (!first) throw new Error('Create a table first.');
       const unchanged = new Map([[first, await this.#latest(first)]]);
@@ -365,22 +372,35 @@ export class TableWorkspace {
   }
 
   /** Each change waits until the one before it is in the journal. */
-  async #inOrder(change: () => Promise<Saving>): Promise<Saving> {
+  async #inOrder(changes: Versions, change: () => Promise<Saving>): Promise<Saving> {
     if (this.#history.isRunning)
       throw new Error('Undo or Redo is still saving. Wait for it to finish, then try this change again.');
-    this.#preparing++;
+    this.#preparing = [...this.#preparing, changes];
     this.#queue.refusal = undefined;
     const saving = Promise.all([this.#lastChange, this.#options.painted?.()])
       .then(() => this.open())
       .then(change);
-    this.#lastChange = saving.catch(() => {});
+    this.#lastChange = saving.catch(() => undefined);
     try {
       this.#emit();
       return await saving;
+    } catch (error) {
+      this.#queue.refusal = error as Error;
+      throw error;
     } finally {
-      this.#preparing--;
+      this.#preparing = this.#preparing.filter((others) => others !== changes);
       this.#emit();
     }
+  }
+
+  /** Ends when all changes so far are safe on this computer, or refused. */
+  async journaled(): Promise<void> {
+    await this.#lastChange;
+  }
+
+  /** Ends when they are stored, or stopped on their way. Answers whether the last one was. */
+  async settled(): Promise<boolean> {
+    return (await this.#lastChange)?.completion ?? true;
   }
 
   async #save(changes: Versions, before: Versions, { order, record = true, isWhole }: SaveOptions): Promise<Saving> {
@@ -484,13 +504,13 @@ export class TableWorkspace {
   /** Sends again what could not be stored. A decision counts for the conflicts that were `shown`; others are asked about. */
   async retry(decision?: Decision, shown?: readonly Conflict[]): Promise<boolean> {
     await this.open();
-    return this.#preparing === 0 && this.#queue.retry(decision, shown);
+    return !this.#preparing.length && this.#queue.retry(decision, shown);
   }
 
   /** Gives up what isn't stored. */
   async discard(): Promise<WorkspaceState> {
     await this.open();
-    if (this.#preparing > 0) throw new Error('Wait for the in-flight save to finish.');
+    if (this.#preparing.length) throw new Error('Wait for the in-flight save to finish.');
     this.#queue.discard();
     this.#tables.forget();
     this.#emit();
