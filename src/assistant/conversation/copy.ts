@@ -81,6 +81,7 @@ const ofModel: Readonly<Record<string, string>> = {
   UNCERTAIN: 'This may have been done before. Kestle looks at the board before it tries again.',
   STALE_TARGET: 'Somebody has changed this meanwhile. Kestle left it as it is, and looks again first.',
   HANDS_ON: 'Somebody was in the middle of an edit. Kestle left the board as it is.',
+  NOT_YOURS: 'The last step on the board was yours. Kestle left it as it is.',
   NEEDS_DESTINATION: 'Kestle doesn’t know where to. Say the place as x and y, or how things are to be arranged.',
   NARROW_SCOPE: 'This is more than a quick change. Kestle goes on with its main model.',
 };

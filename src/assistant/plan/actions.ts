@@ -1,14 +1,18 @@
 // All that a plan can ask for: one row for each kind of action says everything that others need to know of it. Its actions
 // are carried out by families: those of one plan belong to one.
 
+import { type Fields, fields } from '../../model/reading.ts';
 import { type ActionTraits, tableActionRow, tableActions } from '../../tables/assistant-actions.ts';
 
 type Family = 'creation' | 'command' | 'table' | 'layout' | 'selection' | 'edit' | 'import' | 'upload';
 type Row = ActionTraits & {
   readonly family: Family;
-  /** It changes or deletes what is there, which may be nothing but what the model has seen. */
-  readonly overwrites?: true;
+  /** The fields of its targets that it writes over, or all of them: nothing but what the model has seen. */
+  readonly overwrites?: (action: Fields) => readonly string[];
 };
+
+const all = (): string[] => [''];
+const places = (): string[] => ['x', 'y'];
 
 const tableRows = Object.fromEntries(
   Object.keys(tableActions).map((kind) => {
@@ -20,19 +24,24 @@ const tableRows = Object.fromEntries(
 /** In the order in which models are told of them. */
 const rows = {
   note: { family: 'creation', says: ['Add', 'note'] },
-  move: { family: 'creation', says: ['Move', 'object'], sets: true, overwrites: true },
+  move: { family: 'creation', says: ['Move', 'object'], sets: true, overwrites: Object.keys },
   command: { family: 'command', says: 'Use the board’s own buttons', lasts: true },
   ...tableRows,
   'fit-groups': { family: 'layout', says: 'Fit groups to their contents', sets: true },
-  'arrange-grid': { family: 'layout', says: 'Arrange objects in a grid', sets: true },
-  'arrange-media': { family: 'layout', says: 'Arrange pictures and films', sets: true },
-  align: { family: 'layout', says: 'Align objects', sets: true },
-  distribute: { family: 'layout', says: 'Distribute objects', sets: true },
+  'arrange-grid': { family: 'layout', says: 'Arrange objects in a grid', sets: true, overwrites: places },
+  'arrange-media': { family: 'layout', says: 'Arrange pictures and films', sets: true, overwrites: places },
+  align: { family: 'layout', says: 'Align objects', sets: true, overwrites: places },
+  distribute: { family: 'layout', says: 'Distribute objects', sets: true, overwrites: places },
   select: { family: 'selection', says: ['Select', 'object'], sets: true, lasts: true },
-  delete: { family: 'selection', says: ['Delete', 'object'], overwrites: true },
+  delete: { family: 'selection', says: ['Delete', 'object'], overwrites: all },
   duplicate: { family: 'selection', says: ['Duplicate', 'object'] },
-  update: { family: 'edit', says: ['Change', 'object'], sets: true, overwrites: true },
-  ungroup: { family: 'edit', says: ['Ungroup', 'object'], overwrites: true },
+  update: {
+    family: 'edit',
+    says: ['Change', 'object'],
+    sets: true,
+    overwrites: ({ patch }) => Object.keys(fields(patch)),
+  },
+  ungroup: { family: 'edit', says: ['Ungroup', 'object'], overwrites: all },
   stack: { family: 'edit', says: ['Restack', 'object'] },
   widget: { family: 'creation', says: ['Add', 'widget'] },
   checklist: { family: 'creation', says: ['Add', 'checklist'] },

@@ -48,12 +48,12 @@ export function refreshAssistantState(
 }
 
 /** Refuses actions whose objects, or what these lie in, were others when they were seen. */
-export function requireSame(actions: readonly Action[], seen: Shared, now: Shared): void {
-  if (seen !== now && !isSame(affected(actions, seen), affected(actions, now)))
-    throw stale(
-      'The requested objects or their group contents changed. Nothing was changed by this action. Check the targets and retry.',
-    );
+function requireSame(actions: readonly Action[], seen: Shared, now: Shared): void {
+  if (seen !== now && !isSame(affected(actions, seen), affected(actions, now))) throw stale(targetsChanged);
 }
+
+export const targetsChanged =
+  'The requested objects or their group contents changed. Nothing was changed by this action. Check the targets and retry.';
 
 export const stale = (message: string): Refusal => new Refusal(message, 'STALE_TARGET', 409);
 
@@ -66,14 +66,24 @@ type Linked = {
   readonly parent?: string | null;
 };
 
-/** What the plan names and all that lies around it, by collection and id; of what it deletes also what lies within. */
-function affected(actions: readonly Action[], board: Shared): ReadonlyMap<string, Linked> {
+/** All that the action names. */
+export function idsOf(action: Action): string[] {
+  const { id, ids = [id], itemIds, groupIds } = action as EditAction & Record<'itemIds' | 'groupIds', string[]>;
+  return itemIds || groupIds ? [...(itemIds ?? []), ...(groupIds ?? [])] : (ids as string[]);
+}
+
+/**
+ * What the plan names, by collection and id, and unless it is left out all that lies around it. Of what is deleted or
+ * arranged also what lies within.
+ */
+export function affected(actions: readonly Action[], board: Shared, isAround = true): ReadonlyMap<string, Linked> {
   const found = new Map<string, Linked>();
   const { itemById: items, groupById: groups, layerById: layers } = sceneIndex(board);
   const byId: Record<'items' | 'groups' | 'layers', ReadonlyMap<string, Linked>> = { items, groups, layers };
   const add = (collection: Collection, record: Linked | undefined): void => {
     if (!record || found.has(`${collection}:${record.id}`)) return;
     found.set(`${collection}:${record.id}`, record);
+    if (!isAround) return;
     const around = [
       ['groups', record.groupId],
       [collection === 'layers' ? 'layers' : 'groups', record.parentId],
@@ -85,16 +95,19 @@ function affected(actions: readonly Action[], board: Shared): ReadonlyMap<string
   const addAll = (collection: 'items' | 'annotations', link: keyof Linked, ids: ReadonlySet<unknown>): void => {
     for (const record of board[collection] as readonly Linked[]) if (ids.has(record[link])) add(collection, record);
   };
-  for (const { kind, collection, ids, id } of actions as readonly EditAction[]) {
-    if (kind === 'move') add('items', items.get(id as string));
-    else if (collection === 'annotations') addAll('annotations', 'id', new Set(ids));
+  for (const action of actions as readonly EditAction[]) {
+    const { kind, collection = 'items' } = action;
+    const isLayout = !!(action['itemIds'] || action['groupIds']);
+    const ids = idsOf(action);
+    if (collection === 'annotations') addAll('annotations', 'id', new Set(ids));
     else {
-      const isWhole = kind === 'delete' && collection !== 'items';
-      const wanted = isWhole ? branches(board[collection], ids) : new Set(ids);
-      for (const id of wanted) add(collection, byId[collection].get(id));
-      if (!isWhole) continue;
+      const whole = isLayout ? 'groups' : kind === 'delete' && collection !== 'items' && collection;
+      if (!whole || isLayout) for (const id of ids) add(collection, byId[collection].get(id));
+      if (!whole) continue;
+      const within = branches(board[whole], ids);
+      for (const id of within) add(whole, byId[whole].get(id));
       for (const contents of ['items', 'annotations'] as const)
-        addAll(contents, collection === 'groups' ? 'groupId' : 'layerId', wanted);
+        addAll(contents, whole === 'groups' ? 'groupId' : 'layerId', within);
     }
   }
   return found;
@@ -120,6 +133,6 @@ function isSame(before: ReadonlyMap<string, Linked>, now: ReadonlyMap<string, Li
 }
 
 /** What only shows differently counts as unchanged. */
-const passing = new Set(['url', 'thumbnail', 'playback', 'page', 'camera']);
+export const passing = new Set(['url', 'thumbnail', 'playback', 'page', 'camera']);
 const signature = (record: Linked): string =>
   JSON.stringify(record, (field, value) => (passing.has(field) ? undefined : value));

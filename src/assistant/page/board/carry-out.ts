@@ -14,6 +14,7 @@ import {
   setSelection,
   updateSelection,
 } from '../../../canvas/page/board/selection.ts';
+import { past } from '../../../canvas/page/board/steps.ts';
 import { deleteSelected, deletionOfSelection } from '../../../canvas/page/commands/delete.ts';
 import { duplicateSelected } from '../../../canvas/page/commands/duplicate.ts';
 import { dimensions } from '../../../canvas/page/commands/import.ts';
@@ -37,10 +38,11 @@ import { type PlanIdentity, refreshAssistantState, stale } from '../../plan/iden
 import { applyObjectEdits } from '../../plan/object-edits.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
 import { validateTargets } from '../../plan/targets.ts';
+import { Refusal } from '../../refusal.ts';
 import { boardKey, changeCount } from './context.ts';
 import { handsOff } from './hands.ts';
 import { boardInSight, wayTo } from './in-sight.ts';
-import { learn, requireKnown, tablesKnownTo } from './knowledge.ts';
+import { learn, learnDeletion, requireKnown, tablesKnownTo } from './knowledge.ts';
 import { placeImports } from './place-imports.ts';
 import { withTextHeight } from './text-heights.ts';
 import { uploadFiles } from './upload-files.ts';
@@ -225,7 +227,7 @@ const withSelection: Readonly<
     try {
       const removed = await remove();
       // Others may have worked on meanwhile.
-      learn(by, before, standing(), (change) => 'remove' in change);
+      learnDeletion(by, before, standing());
       return removed;
     } finally {
       back();
@@ -291,12 +293,27 @@ async function remove(): Promise<string> {
 
 const counted = (count: number, name: string) => (count ? `${count} ${name}${count === 1 ? '' : 's'}` : '');
 
+/** Steps that the assistant has made, and those of others of which its model has been told here. */
+export const knownSteps = new WeakSet<object>();
+
+/** “Take your notes back” means no step of the user's. */
+function requireOwnSteps(count: number): void {
+  const others = past.slice(past.length - count).filter((step) => !knownSteps.has(step));
+  for (const step of others) knownSteps.add(step);
+  if (others.length)
+    throw new Refusal(
+      'The last step on the board is not yours but the user’s. To take back what you have made, delete it, or set it as it was. If he means his own last step, use undo once more.',
+      'NOT_YOURS',
+    );
+}
+
 async function create(actions: readonly Action[], identity: Place): Promise<string> {
   demand(!isViewer(), viewOnly);
   requireEdit();
   const isCommand = isOf('command');
   if (actions.some(isCommand)) {
     demand(actions.every(isCommand), 'Run commands separately from object creation.');
+    requireOwnSteps(actions.filter(({ command }) => command === 'undo').length);
     for (const { command } of actions) press(commandControls[command as keyof typeof commandControls]);
     return 'Requested controls opened. Do not claim external sharing, publication or account changes completed.';
   }

@@ -3,6 +3,7 @@ import { openBoard } from '../../../../tests/board.ts';
 import type { Executed, Known, NativeAnswer } from '../../native.ts';
 import type { Action } from '../../plan/plan.ts';
 
+declare const knowledge: typeof import('./knowledge.ts');
 declare const host: typeof import('./host.ts');
 declare const access: typeof import('../../../canvas/page/board/access.ts');
 declare const selection: typeof import('../../../canvas/page/board/selection.ts');
@@ -12,6 +13,7 @@ declare const boardHistory: typeof import('../../../canvas/page/board/history.ts
 
 const view = await openBoard({
   host: '../src/assistant/page/board/host.ts',
+  knowledge: '../src/assistant/page/board/knowledge.ts',
   access: '../src/canvas/page/board/access.ts',
   selection: '../src/canvas/page/board/selection.ts',
 });
@@ -246,30 +248,76 @@ test('tells what has changed, groups around it included', async () => {
   });
 });
 
-test('changes and deletes only what nobody else has changed since its model saw it', async () => {
+test('takes back its own last step, and the user’s only if he means that', async () => {
+  const undo = { kind: 'command', command: 'undo' };
+  const run = await look();
+  await carryOut(run, [{ kind: 'move', id: 'a', x: 20, y: 30 }]);
+  await carryOut(run, [undo]);
+  const before = await view.text();
+  expect(before).toBe('a300,300 b500,300 !c700,300');
+  await view.drag('b', 50, 0);
+  const moved = await view.text();
+  expect(result(await carryOut(await look(), [undo]))).toMatch(/not yours/);
+  expect(await view.text()).toBe(moved);
+  await carryOut(await look(), [undo]);
+  expect(await view.text()).toBe(before);
+});
+
+test('knows after a hundred changes of its own tables what it has read before', async () => {
+  const seen = await page.evaluate(() => {
+    const tableOf = (Name: string) => ({
+      ...{ id: 'shots', name: 'Shots', columns: [{ id: 'name', name: 'Name', type: 'text' }] },
+      rows: [{ id: 'r1', values: { name: Name } }],
+    });
+    const board = boardEdits.standing();
+    const first = knowledge.remember('long', { board, table: tableOf('0') as never });
+    const known = knowledge.tablesKnownTo({ conversation: 'long', looks: { r1: first }, first });
+    for (let at = 0; at < 100; at++) {
+      const [before, after] = [tableOf(`${at}`), tableOf(`${at + 1}`)];
+      known.learn(before as never, after as never);
+      knowledge.remember('long', { board, table: structuredClone(after) as never });
+    }
+    return known.seen('r1')?.rows[0]?.values['name'];
+  });
+  expect(seen).toBe('100');
+});
+
+test('spoils nothing that others have changed since its model saw it, and warns of nothing else', async () => {
   const first = await tell();
   /** As the tools do: they look again right before, and tell the model nothing of it. */
-  const change = async (action: object, looks: Record<string, number> = {}) => {
-    const known = { conversation: 'talk', looks, first };
+  const change = async (action: object, looks: Record<string, number> = {}, asked = first) => {
+    const known = { conversation: 'talk', looks, first: asked };
     return result(await carryOut(await look(), [action], undefined, known));
   };
   const stale = /objects or their group contents changed/;
-  const rename = (id: string, name: string) => ({ kind: 'update', collection: 'items', ids: [id], patch: { name } });
+  const update = (id: string, patch: object) => ({ kind: 'update', collection: 'items', ids: [id], patch });
+  const done = 'Updated 1 objects.';
 
   await view.drag('a', 50, 0);
-  expect(await change(rename('a', 'Stair'))).toMatch(stale);
+  expect(await change(update('a', { name: 'Stair' }))).toBe(done);
+  expect(await change(update('a', { x: 0 }))).toMatch(stale);
+  expect(await change({ kind: 'move', id: 'a', x: 0 })).toMatch(stale);
   expect(await change({ kind: 'delete', collection: 'items', ids: ['a'] })).toMatch(stale);
-  expect(await change(rename('b', 'Lamp'))).toBe('Updated 1 objects.');
-  // Its own change is no news to it, nor what it makes of both together.
-  expect(await change(rename('b', 'Brass lamp'))).toBe('Updated 1 objects.');
-  expect(await change({ kind: 'align', itemIds: ['a', 'b'], alignment: 'top' })).toMatch(/^Arranged 2/);
-  expect(await change(rename('a', 'Stair'))).toMatch(stale);
+  // Its own change is no news to it.
+  for (const x of [20, 30]) expect(await change(update('b', { x }))).toBe(done);
+
+  // The user wants things in line: what he has moved since, he wants where it is.
+  const align = { kind: 'align', itemIds: ['a', 'b'], alignment: 'top' };
+  expect(await change(align)).toBe(
+    'Somebody has just moved these: a. Leave them where they are, and arrange the others.',
+  );
+  const second = await tell();
+  expect(await change(align, {}, second)).toMatch(/^Arranged 2/);
 
   // Told of one, it still doesn't know the other.
-  const second = await tell();
   await view.drag('b', 0, 70);
   const third = await tell();
-  expect(await change(rename('a', 'Stair'), { a: second, b: second })).toBe('Updated 1 objects.');
-  expect(await change(rename('b', 'Lamp'), { a: third, b: second })).toMatch(stale);
-  expect(await change(rename('b', 'Lamp'), { b: third })).toBe('Updated 1 objects.');
+  expect(await change(update('b', { y: 5 }), { a: third, b: second })).toMatch(stale);
+  expect(await change(update('b', { y: 5 }), { b: third })).toBe(done);
+
+  // It had made the name anew, and the user has taken that back before he asked for the next.
+  await change(update('b', { name: 'Lamp' }), { b: third });
+  await page.evaluate(() => boardHistory.undo());
+  const fourth = await tell();
+  expect(await change(update('b', { name: 'Brass' }), { b: third }, fourth)).toBe(done);
 });

@@ -23,7 +23,7 @@ import type { Created, Executed, Known, NativeAnswer, NativeRequest } from '../.
 import { actionRow, isTransfer } from '../../plan/actions.ts';
 import type { PlanIdentity } from '../../plan/identity.ts';
 import type { Plan } from '../../plan/plan.ts';
-import { carryOut } from './carry-out.ts';
+import { carryOut, knownSteps } from './carry-out.ts';
 import { boardKey, changeCount, countChanges, lookAtBoard, readObjects } from './context.ts';
 import { asking, handsOff } from './hands.ts';
 import { forgetLooks, learnAll, remember } from './knowledge.ts';
@@ -149,6 +149,7 @@ async function execute(record: RunRecord, callId: string, plan: Plan, known?: Kn
   const kind = plan.actions.every((action) => actionRow(action.kind).family === 'table') ? 'table' : 'board';
   const isChanged =
     kind === 'board' ? step !== before.step : !isSame(tables, tablesNow) || revision !== before.revision;
+  if (step && step !== before.step) knownSteps.add(step);
   const value: Executed = {
     executed: true,
     result: result ?? 'Native operation completed.',
