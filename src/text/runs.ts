@@ -89,6 +89,13 @@ export function changedPart(before: string, after: string, caret?: number): Spli
   return { start, end, length: end + growth - start };
 }
 
+/** Where a caret stands once others have changed the text: right behind what was written before it. */
+export function caretAfter(before: string, after: string, caret: number): number {
+  const { start, end, length } = changedPart(before, after);
+  if (caret <= start) return caret;
+  return caret < end ? start : caret + length - (end - start);
+}
+
 const isSecondHalf = (text: string, at: number): boolean => (text.charCodeAt(at) & 0xfc00) === 0xdc00;
 
 /** The runs after one stretch of the text was replaced. */

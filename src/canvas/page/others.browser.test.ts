@@ -3,7 +3,9 @@
 
 import { afterEach, expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
-import { item } from '../../../tests/small-scene.ts';
+import { drawing, item } from '../../../tests/small-scene.ts';
+import { holdWaits } from '../../../tests/waits.ts';
+import type { Scene } from '../../model/scene.ts';
 
 declare const accepting: typeof import('../../model/accepted.ts');
 declare const busy: typeof import('./board/busy.ts');
@@ -15,6 +17,7 @@ const board = await openBoard({
   busy: '../src/canvas/page/board/busy.ts',
 });
 const { page } = board;
+const pass = await holdWaits(page, 5000);
 afterEach(() => expect(board.faults.splice(0)).toEqual([]));
 
 const setColor = (events: string[]) => () =>
@@ -86,4 +89,56 @@ for (const [name, begin, end] of cases)
     await keys('Control+z')();
     await expect.poll(picture).toBe(300);
     expect(await note()).toBe(before);
+  });
+
+const row = { id: 'r', text: 'Ring Ilse', checked: false };
+const written: readonly (readonly [name: string, scene: Partial<Scene>, open: () => Promise<unknown>])[] = [
+  ['a note', { items: [item('n', { type: 'note', text: 'Ring Ilse', x: 500, y: 200 })] }, () => board.click('n')],
+  [
+    'a text on the board',
+    { annotations: [drawing('t', { type: 'text', text: 'Ring Ilse', points: [{ x: 500, y: 218 }], textWidth: 200 })] },
+    () => page.mouse.dblclick(510, 212),
+  ],
+  [
+    'a checklist',
+    { items: [item('l', { type: 'note', x: 500, y: 200, w: 300, h: 200, checklist: { version: 1, items: [row] } })] },
+    () => page.click('.checklist-row textarea'),
+  ],
+  [
+    'the code of a widget',
+    {
+      items: [
+        item('w', {
+          ...{ type: 'note', x: 500, y: 200, w: 480, h: 360 },
+          widget: { version: 1, html: 'Ring Ilse', css: '', js: '' },
+        }),
+      ],
+    },
+    () => page.click('.widget-code-editor textarea'),
+  ],
+];
+
+for (const [name, scene, open] of written)
+  test(`whoever goes on in another program keeps nobody waiting, and finds his cursor where it was: ${name}`, async () => {
+    await board.show(scene);
+    await open();
+    await keys('End , ArrowLeft')();
+    await page.evaluate(() => {
+      document.hasFocus = () => false;
+      dispatchEvent(new Event('blur'));
+    });
+    expect(await page.evaluate(() => busy.busy())).toBe(true);
+    await pass(5000);
+    expect(await page.evaluate(() => busy.busy())).toBe(false);
+    // A colleague puts something before it.
+    await page.evaluate(() => {
+      const now = boardEdits.now();
+      const next = JSON.parse(JSON.stringify(now).replaceAll('Ring Ilse', 'Today: Ring Ilse'));
+      boardEdits.receive({ ...now, ...next });
+      document.hasFocus = () => true;
+      dispatchEvent(new Event('focus'));
+    });
+    await keys('!')();
+    await page.mouse.click(1100, 750);
+    expect(JSON.stringify(await board.scene())).toContain('"Today: Ring Ilse!,"');
   });

@@ -1,6 +1,7 @@
 // The selection within a text element, in offsets of its text.
 
 import type { Range } from '../history.ts';
+import { caretAfter } from '../runs.ts';
 
 /** Nothing when the selection isn't wholly inside the element. */
 export function selectionOffsets(node: HTMLElement): Range | null {
@@ -49,6 +50,14 @@ export function restoreSelection(node: HTMLElement, start: number, end = start):
     range.collapse(!before);
   }
   select(range);
+}
+
+/** Puts another text into a field in which somebody may be writing. */
+export function fillField(field: HTMLTextAreaElement, text: string): void {
+  const { value, selectionStart, selectionEnd } = field;
+  if (value === text) return;
+  field.value = text;
+  field.setSelectionRange(caretAfter(value, text, selectionStart), caretAfter(value, text, selectionEnd));
 }
 
 /** Puts the caret where the pointer is, if that is in the element, else at the end. */

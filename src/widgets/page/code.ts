@@ -2,6 +2,7 @@
 
 import { limits, type Widget } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
+import { fillField } from '../../text/page/selection.ts';
 
 const parts = { html: 'HTML', css: 'CSS', js: 'JavaScript' } as const;
 type Part = keyof typeof parts;
@@ -18,7 +19,7 @@ export type CodeEditor = {
   write(): void;
 };
 
-/** `typed` is told of each key stroke, `left` when a text that was changed is left. */
+/** `typed` is told of each key stroke, `left` when a text is left. */
 export function codeEditor(code: Code, typed: () => void, left: () => void): CodeEditor {
   const names = Object.keys(parts) as Part[];
   const areas = {} as Record<Part, HTMLTextAreaElement>;
@@ -26,7 +27,7 @@ export function codeEditor(code: Code, typed: () => void, left: () => void): Cod
   for (const part of names) {
     areas[part] = make('textarea', {
       ...{ placeholder: `Click to add ${parts[part]} code…`, ariaLabel: `${parts[part]} code` },
-      ...{ maxLength: limits.widgetPart, spellcheck: false, oninput: typed, onchange: left },
+      ...{ maxLength: limits.widgetPart, spellcheck: false, oninput: typed, onblur: left },
     });
     const onclick = (): void => {
       choose(part);
@@ -41,7 +42,7 @@ export function codeEditor(code: Code, typed: () => void, left: () => void): Cod
     }
   };
   const fill = (code: Code): void => {
-    for (const part of names) if (areas[part].value !== code[part]) areas[part].value = code[part];
+    for (const part of names) fillField(areas[part], code[part]);
   };
   choose('html');
   fill(code);

@@ -73,7 +73,10 @@ test('a widget is drawn, written, run and finished', async () => {
   await board.drag({ x: 300, y: 200 }, 50, 40);
   expect(await record()).toMatchObject({ x: 300, y: 200, w: 100, h: 80, name: 'Widget', text: 'Widget: Widget' });
   await page.keyboard.type('hello');
-  expect(await page.getByLabel('HTML code').inputValue()).toBe('hello');
+  // Whoever closes the window now keeps it, and has one step to undo.
+  expect([(await record()).widget!.html, await undoSteps()]).toEqual(['hello', 1]);
+  await page.keyboard.press('Tab');
+  expect(await undoSteps()).toBe(2);
   // The card is larger than the widget, and has the place of its handles until it is done.
   const handle = page.locator('.item-handles > .resize-handle[data-corner="se"]');
   await handle.waitFor({ state: 'hidden' });

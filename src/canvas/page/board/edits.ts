@@ -74,8 +74,6 @@ export type Edit = {
   commit(isSeen?: boolean): void;
   /** Ends it, and the board is as it was before. */
   cancel(): void;
-  /** The same as a step of its own: an undo brings back what was done. */
-  takeBack(): void;
 };
 
 type Open = { before: Shared; readonly local: Local; readonly revision: number };
@@ -98,17 +96,6 @@ export function beginEdit(): Edit {
       takeOver(mine.before, 'edit');
       // What was seen or saved of it meanwhile has to follow.
       if (mine.revision !== revision) markChanged();
-    },
-    takeBack() {
-      if (!open.delete(mine)) return;
-      settle();
-      const { before } = mine;
-      const done = now();
-      if (done === before) return;
-      addStep(reversal(before, done), { from: done, to: before });
-      takeOver(before, 'edit', done);
-      addStep(reversal(done, before), { from: before, to: done });
-      markChanged();
     },
   };
 }

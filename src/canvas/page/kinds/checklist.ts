@@ -7,8 +7,10 @@ import { make } from '../../../page/elements.ts';
 import { later } from '../../../page/later.ts';
 import { run } from '../../../page/results.ts';
 import { fontStack } from '../../../text/fonts.ts';
+import { fillField } from '../../../text/page/selection.ts';
 import { checklistInk, fontSize, noteColor } from '../../text-style.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
+import { writesIn } from '../board/away.ts';
 import { busyWith } from '../board/busy.ts';
 import { beginEdit, type Edit } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
@@ -54,10 +56,6 @@ type List = { ensure(): void; paint(): void; save(): void; drop(): void; focusRo
 
 /** By its element on the board. */
 const lists = new Map<Element, List>();
-
-/** Is someone typing in a checklist, or styling one? */
-const checklistEditing = (): boolean =>
-  !!document.activeElement?.closest('.checklist-note textarea, .checklist-format');
 
 /** Puts the cursor in the first row. */
 export function openChecklist(item: Item): void {
@@ -260,7 +258,7 @@ function checklistRow(): Row {
       tick.disabled = !editable;
       field.ariaLabel = label;
       field.readOnly = !editable;
-      if (field.value !== text) field.value = text;
+      fillField(field, text);
     },
   };
 }
@@ -277,4 +275,4 @@ accessChanged.hear(each((list) => list.paint()));
 shownChanged.hear(each((list) => list.paint()));
 unsettled.add(each((list) => list.save()));
 boardLeaves.hear(each((list) => list.drop()));
-busyWith.add(checklistEditing);
+busyWith.add(() => writesIn('.checklist-note textarea, .checklist-format'));

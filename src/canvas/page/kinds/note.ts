@@ -85,7 +85,11 @@ class Note implements Face {
       }
       this.draw();
     };
-    startTyping(text, item, ended, { restyle: () => paintNote(item) });
+    startTyping(text, item, ended, {
+      onEscape: 'kept',
+      reopen: () => noteText(item.id)?._edit(),
+      restyle: () => paintNote(item),
+    });
     text.focus({ preventScroll: true });
     placeCaret(text, pointer);
     showTextFormat(item);

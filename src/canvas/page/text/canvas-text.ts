@@ -41,9 +41,12 @@ export function editCanvasText(record: Annotation, isNew = false, pointer?: Poin
     styleTextEditor(element, record);
     place(frame, record);
   };
-  const textBefore = record.text;
   const frame = make('div', { className: 'text-frame' }, element, ...corners.map((corner) => handle(corner, record)));
-  startTyping(element, record, ended, { isNew, restyle });
+  const reopen = (): void => {
+    const isThere = scene.annotations.includes(record);
+    if (isThere || (isNew && !record.text?.trim())) editCanvasText(record, !isThere);
+  };
+  startTyping(element, record, ended, { isNew, onEscape: 'cancelled', reopen, restyle });
   if (isNew && !record.textWidth) Object.assign(record, { textWidth: usualWidth, textHeight: 100 });
   restyle();
   document.getElementById('world')!.append(frame);
@@ -77,12 +80,7 @@ export function editCanvasText(record: Annotation, isNew = false, pointer?: Poin
       nextFrame({ draw: () => display(record)?.scrollTo(0, scrollTop) });
       showTextFormat(record);
     } else {
-      const isWritten = !!record.text?.trim() && record.text !== textBefore;
-      if (how === 'cancelled' && isWritten && (isNew || isThere)) {
-        // Escape ends a note and keeps it, so whoever expects the same here finds the words again.
-        if (isNew) scene.annotations.push(record);
-        edit.takeBack();
-      } else edit.cancel();
+      edit.cancel();
       if (isThere) showTextFormat(record);
       else hideTextFormat();
     }

@@ -67,39 +67,31 @@ describe('a canvas text', () => {
   });
 
   test('leaves nothing behind when it stays blank or is cancelled, the bar included', async () => {
-    for (const [typed, leave, steps] of [
-      ['  ', () => page.mouse.click(900, 700), 0],
-      ['Words', () => keys.press('Escape'), 2],
+    for (const [typed, leave] of [
+      ['  ', () => page.mouse.click(900, 700)],
+      ['Words', () => keys.press('Escape')],
     ] as const) {
       await board.show({});
       await create();
       await keys.type(typed);
       await leave();
-      expect([await record(), await undoSteps(), await page.locator('.text-frame').count()]).toEqual([
-        undefined,
-        steps,
-        0,
-      ]);
+      expect([await record(), await undoSteps(), await page.locator('.text-frame').count()]).toEqual([undefined, 0, 0]);
       expect(await page.isVisible('#text-format')).toBe(false);
     }
   });
 
-  test('that Escape has taken back comes again by an undo, word for word', async () => {
-    for (const [begin, was, is] of [
-      [() => board.show({}).then(() => create()), undefined, 'Words'],
-      [() => show(text({ text: 'Old' })).then(edit), 'Old', 'OldWords'],
-    ] as const) {
-      await begin();
-      await keys.press('End');
-      await keys.type('Words');
-      await keys.press('Escape');
-      const seen = [(await record())?.text];
-      for (const travel of ['undoNow', 'undoNow', 'redo'] as const) {
-        await page.evaluate((travel) => undoing[travel](), travel);
-        seen.push((await record())?.text);
-      }
-      expect(seen).toEqual([was, is, was, is]);
-    }
+  test('that Escape has ended leaves undo and redo as they were', async () => {
+    await show(text({ text: 'Old' }));
+    await edit();
+    await keys.type('er');
+    await keys.press('Control+Enter');
+    await page.evaluate(() => undoing.undoNow());
+    await edit();
+    await keys.type('Words');
+    await keys.press('Escape');
+    expect((await record())?.text).toBe('Old');
+    await page.evaluate(() => undoing.redo());
+    expect((await record())?.text).toBe('Older');
   });
 
   test('has everything back after Escape, styles and size included, and when it was emptied', async () => {

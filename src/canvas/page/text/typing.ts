@@ -4,9 +4,11 @@
 import { announcement, openList } from '../../../page/announcement.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
-import { caretBox } from '../../../text/page/selection.ts';
+import { caretBox, restoreSelection, showCaret } from '../../../text/page/selection.ts';
+import { caretAfter } from '../../../text/runs.ts';
 import type { BoardText } from '../../text-style.ts';
 import { uploads } from '../board/access.ts';
+import { cameBack, wentAway } from '../board/away.ts';
 import { beginEdit, boardClean, type Edit, markChanged, markUnsaved } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { setTool, tool, toolChanged } from '../board/tool.ts';
@@ -21,10 +23,14 @@ type Typing = {
   /** It joins the board only when it ends. */
   readonly isNew: boolean;
   end(how: End): void;
+  /** Opens the editor of the same text anew, if that may be. */
+  reopen(): void;
 };
 
-type TypingOptions = {
+type TypingOptions = Pick<Typing, 'reopen'> & {
   readonly isNew?: boolean;
+  /** What Escape does. */
+  readonly onEscape: End;
   /** The looks of the text as a whole may have changed. */
   restyle(): void;
 };
@@ -44,7 +50,7 @@ export function startTyping(
   element: HTMLElement,
   record: BoardText,
   ended: (how: End, edit: Edit) => void,
-  { isNew = false, restyle }: TypingOptions,
+  { isNew = false, onEscape, reopen, restyle }: TypingOptions,
 ): RichEditor {
   finishTyping();
   const edit = beginEdit();
@@ -73,7 +79,7 @@ export function startTyping(
     (event) => {
       event.stopPropagation();
       if (event.isComposing) return;
-      if (event.key === 'Escape') end('cancelled');
+      if (event.key === 'Escape') end(onEscape);
       // It would go to some button, and what is typed next would press that, or be taken for shortcuts.
       if (event.key === 'Tab') {
         event.preventDefault();
@@ -83,7 +89,7 @@ export function startTyping(
     },
     { signal },
   );
-  typing = { record, editor, isNew, end };
+  typing = { record, editor, isNew, end, reopen };
   document.body.classList.add('writing');
   setTool('text');
   return editor;
@@ -148,7 +154,33 @@ export function installTyping(pressedElsewhere: () => void): void {
   });
 }
 
-boardLeaves.hear(() => typing?.end('gone'));
+/** Goes on where the user has left off. */
+let resume: (() => void) | undefined;
+
+wentAway.hear(() => {
+  if (typing) {
+    const { record, reopen, editor } = typing;
+    const { value, selectionStart, selectionEnd } = editor;
+    resume = () => {
+      reopen();
+      if (typing?.record !== record) return;
+      // Others may have written in it meanwhile.
+      const now = (at: number): number => caretAfter(value, typing!.editor.value, at);
+      restoreSelection(typing.editor, now(selectionStart), now(selectionEnd));
+      showCaret(typing.editor);
+    };
+  }
+  finishTyping();
+});
+cameBack.hear(() => {
+  if (!typing) resume?.();
+  resume = undefined;
+});
+
+boardLeaves.hear(() => {
+  resume = undefined;
+  typing?.end('gone');
+});
 
 // Whatever saves a team board leaves out a text that isn't on it yet.
 boardClean.hear(() =>

@@ -40,8 +40,10 @@ function contextOf(field: EventTarget | null): Context | undefined {
   return { boardId, target: scene.items.find(({ id }) => id === reviewId), targetKind: 'item' };
 }
 
-/** Who was told of a text that is still being written, by its field. */
-const told = new Map<EventTarget, { first: string; text: string; follow: ((text: string) => Promise<unknown>)[] }>();
+/** What those who are named in a text have been told of it, and how it goes on. */
+type Told = { about: string; first: string; text: string; follow: ((text: string) => Promise<unknown>)[] };
+/** By its field. */
+const told = new Map<EventTarget, Told>();
 
 async function tell({ id }: { id: string }, context: Context, field: MentionField): Promise<void> {
   const { boardId, target, targetKind } = context;
@@ -62,7 +64,7 @@ async function tell({ id }: { id: string }, context: Context, field: MentionFiel
         targetKind,
       }),
     );
-  const known = told.get(field) ?? { first: '', text: '', follow: [] };
+  const known = told.get(field) ?? { about: target.id, first: '', text: '', follow: [] };
   known.first = known.text = field.value;
   known.follow.push(save);
   told.set(field, known);
@@ -71,9 +73,10 @@ async function tell({ id }: { id: string }, context: Context, field: MentionFiel
 
 /** Names come early in a sentence: whoever is named gets all of it once it is written. */
 function ended(field: EventTarget): void {
-  const { text = '', first, follow = [] } = told.get(field) ?? {};
-  told.delete(field);
-  if (text !== first) for (const save of follow) void run(save)(text);
+  const known = told.get(field);
+  if (!known || known.text === known.first) return;
+  for (const save of known.follow) void run(save)(known.text);
+  known.first = known.text;
 }
 
 function follow({ target }: Event): void {
@@ -111,8 +114,16 @@ export function installMentions(): void {
   });
   document.addEventListener('input', follow);
   // A note goes on while somebody looks for an emoji.
-  document.addEventListener('focusout', ({ target }) => target instanceof HTMLTextAreaElement && ended(target));
-  typingEnded.hear(() => {
-    for (const field of told.keys()) if (!(field instanceof HTMLTextAreaElement)) ended(field);
+  document.addEventListener('focusout', ({ target }) => {
+    if (!(target instanceof HTMLTextAreaElement)) return;
+    ended(target);
+    told.delete(target);
+  });
+  // Who goes on in the same text has more to say to them.
+  typingEnded.hear(({ id }) => {
+    for (const [field, { about }] of told) {
+      ended(field);
+      if (about !== id) told.delete(field);
+    }
   });
 }

@@ -58,13 +58,14 @@ export function installTasks(): void {
 /** What was sent from within a text that its writer then goes on with: the colleague is to read all of it. */
 let unfinished: { task: NewTask; boardId: string } | undefined;
 
-/** Called with the text whose writing has just ended. Only the next one is the rest of the same thought. */
+/** Called with the text whose writing has just ended. Until he writes in another one, it is the rest of the same thought. */
 function followText({ id, text = '' }: BoardText): void {
   const { task, boardId } = unfinished ?? {};
-  unfinished = undefined;
   const title = titleOf(text);
-  if (task?.targetId !== id || task.title === title || boardId !== liveBoard()) return;
-  void run(() => call(board.chat('task-save', { ...task, title, boardId: boardId! })))();
+  const isSame = task?.targetId === id && boardId === liveBoard();
+  unfinished = isSame ? { task: { ...task, title }, boardId: boardId! } : undefined;
+  if (isSame && task.title !== title)
+    void run(() => call(board.chat('task-save', { ...task, title, boardId: boardId! })))();
 }
 
 function openBoardTask(target?: TaskTarget, focus?: string, boardId = liveBoard()): void {
