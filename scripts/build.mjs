@@ -1,9 +1,12 @@
 // Builds the application into dist/: the core and its workers for Node, and each page as one document with
 // one script and one style sheet. Markup stands beside its module and is joined here, because pages may not
 // parse markup themselves: <!-- include ./panels/layers.html --> is replaced by that file.
+//
+// What runs still reads from its build, days later. So each build is a folder of its own, to which dist/ leads, and
+// stays for as long as a process says that it runs from there (src/core/own-build.ts).
 
 import { existsSync } from 'node:fs';
-import { cp, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -16,6 +19,8 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const core = {
   'core/application': 'src/shell/core/application.ts',
   'core/save-worker': 'src/boards/core/save-worker.ts',
+  'core/open-already': 'src/platform/open-already.ts',
+  'core/profile': 'src/shell/core/profile.ts',
   'core/state-worker': 'src/assistant/conversation/core/state-worker.ts',
   'core/mcp': 'src/assistant/conversation/core/mcp.ts',
   'core/screen-worker': 'src/platform/screen-worker.ts',
@@ -252,7 +257,7 @@ const buildMain = (out) =>
   });
 
 /** Tests build into folders of their own, and may show pages of their own. */
-export async function buildAll(out = join(root, 'dist'), shown = pages) {
+export async function buildAll(out, shown = pages) {
   await rm(out, { recursive: true, force: true });
   await Promise.all([
     buildMain(out),
@@ -289,4 +294,28 @@ export async function buildAll(out = join(root, 'dist'), shown = pages) {
   ]);
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();
+async function buildAnew() {
+  const builds = join(root, '.cache/dist');
+  const [, ...older] = (await readdir(builds).catch(() => [])).sort().reverse();
+  const build = join(builds, String(Date.now()));
+  await buildAll(build);
+  const dist = join(root, 'dist');
+  await rm(dist, { recursive: true, force: true });
+  await symlink(relative(root, build), dist, 'junction');
+  // The last one stays in any case: a service that runs as another user can't say so.
+  for (const name of older)
+    if (!(await isUsed(join(builds, name)))) await rm(join(builds, name), { recursive: true, force: true });
+}
+
+async function isUsed(build) {
+  const marks = (await readdir(build)).filter((name) => name.endsWith('.runs'));
+  return marks.some((name) => {
+    try {
+      return process.kill(Number.parseInt(name, 10), 0);
+    } catch (error) {
+      return error.code === 'EPERM';
+    }
+  });
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAnew();

@@ -6,7 +6,7 @@ import { buildWhatChanged, main, root, setUpPackages } from './setup.mjs';
 
 await main(async () => {
   setUpPackages();
-  await buildWhatChanged();
+  buildWhatChanged();
   // npm starts it, and whoever stops npm means the service.
   const parent = process.ppid;
   if (process.env.npm_lifecycle_event)

@@ -67,17 +67,20 @@ export function setUpPrograms(programs) {
   return !packages.length || (install(packages) && !missing(programs).length);
 }
 
-/** Builds into dist/, unless that is younger than everything it is made of. */
-export async function buildWhatChanged() {
+/** Whether dist/ is younger than everything it is made of. */
+export function isBuilt() {
   const main = join(root, 'dist/core/main.cjs');
-  if (existsSync(main)) {
-    const { mtimeMs } = statSync(main);
-    const sources = readdirSync(join(root, 'src'), { recursive: true }).map((file) => join('src', file));
-    const files = ['package-lock.json', 'scripts/build.mjs', ...sources];
-    if (files.every((file) => statSync(join(root, file)).mtimeMs < mtimeMs)) return;
-  }
+  if (!existsSync(main)) return false;
+  const { mtimeMs } = statSync(main);
+  const sources = readdirSync(join(root, 'src'), { recursive: true }).map((file) => join('src', file));
+  const files = ['package-lock.json', 'scripts/build.mjs', ...sources];
+  return files.every((file) => statSync(join(root, file)).mtimeMs < mtimeMs);
+}
+
+export function buildWhatChanged() {
   // In a process of its own, whose memory and helpers go with it.
-  if (!run(process.execPath, [join(root, 'scripts/build.mjs')])) throw new Error('Quillfen could not be built.');
+  if (!isBuilt() && !run(process.execPath, [join(root, 'scripts/build.mjs')]))
+    throw new Error('Quillfen could not be built.');
 }
 
 function missing(programs) {

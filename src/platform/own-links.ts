@@ -3,7 +3,7 @@
 
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { runProgram } from './program.ts';
 
 const scheme = 'quillfen';
@@ -16,7 +16,7 @@ export const isForeignLink = (args: readonly string[]): boolean =>
 
 /** `app` is the folder of the built scripts, `script` the one that starts the application. */
 export async function takeOwnLinks(app: string, script: string): Promise<void> {
-  if (existsSync(join(dirname(app), 'src'))) return;
+  if (existsSync(join(app, '../../../scripts/build.mjs'))) return;
   if (process.platform === 'linux') await takeOnLinux([process.execPath, script]);
   if (process.platform === 'win32') await takeOnWindows([process.execPath, script]);
 }

@@ -1,9 +1,11 @@
 // The process that hosts boards. The application starts it with the folder of its data, and a port.
 
+import { keepOwnBuild } from '../../service/own-build.ts';
 import { start } from './server.ts';
 
 // Nobody else on this computer reads what the host writes.
 process.umask(0o077);
+keepOwnBuild();
 
 const [directory = '.', port] = process.argv.slice(2);
 try {

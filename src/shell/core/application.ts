@@ -4,12 +4,14 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import { lostDrives } from '../../core/drives.ts';
 import { requireRecent } from '../../platform/browser-age.ts';
-import { hearStarts } from '../../platform/instance.ts';
 import type { Launched } from '../../platform/launch.ts';
+import { hearStarts } from '../../platform/open-already.ts';
 import { watchFirst } from '../../platform/surfaces.ts';
+import { keepOwnBuild } from '../../service/own-build.ts';
 import { printTruePlaces } from './true-places.ts';
 
 printTruePlaces();
+keepOwnBuild();
 // What nobody waits for may fail as well. That is no reason to take the board down.
 process.on('unhandledRejection', (error) => console.error(error));
 

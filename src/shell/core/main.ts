@@ -4,6 +4,7 @@
 import { wasDark } from '../../chrome/core/stored-appearance.ts';
 import { takeProfile } from '../../platform/instance.ts';
 import { launch } from '../../platform/launch.ts';
+import { openAlready } from '../../platform/open-already.ts';
 import { isForeignLink } from '../../platform/own-links.ts';
 import { makeProfile, profileFolder } from './profile.ts';
 
@@ -16,8 +17,7 @@ const isSingle = env['QUILLFEN_TEST_USER_VIEW'] === '1' || !env['PELLITON_TEST_P
 async function start(): Promise<void> {
   if (isForeignLink(process.argv)) return;
   makeProfile(profile);
-  if (isSingle && !(await takeProfile(profile)))
-    return console.log('Quillfen is already running; its window comes to the front.');
+  if (isSingle && !(await takeProfile(profile))) return console.log(openAlready);
 
   const launched = await launch({
     profile,

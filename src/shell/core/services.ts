@@ -2,9 +2,8 @@
 // that starts later is given the way to ask for it.
 
 import { totalmem } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
 import { assistantService } from '../../assistant/core/assistant.ts';
 import { earlierPanel } from '../../assistant/legacy/core/panel.ts';
 import type { Canvas } from '../../boards/core/canvas.ts';
@@ -31,6 +30,7 @@ import { network } from '../../platform/network.ts';
 import { takeOwnLinks } from '../../platform/own-links.ts';
 import type { Watched } from '../../platform/surfaces.ts';
 import { reportActions } from '../../reports/core/reports.ts';
+import { ownBuild as app } from '../../service/own-build.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answerAccountRequests } from './account-requests.ts';
@@ -63,7 +63,6 @@ export async function startServices(
     mayShow: (frame: FrameNavigation) => mayLoadWidget(frame) || assistant.allowsFrame(frame.address) || players(frame),
     bridge: { name: 'board', members: boardBridge },
   };
-  const app = resolve(dirname(fileURLToPath(import.meta.url)), '..');
   const host = hostOn(launched, { app, first: board, answer: answerPage });
   const showDialog = messageBoxes(host);
   const unsent = (): string[] => collaboration.unsent();

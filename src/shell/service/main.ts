@@ -6,6 +6,7 @@ import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { ownersLink } from '../../cloud/service/invitations.ts';
 import { isServiceAddress } from '../../cloud/team-link.ts';
+import { keepOwnBuild } from '../../service/own-build.ts';
 import { proxiesIn, proxyFor, wayOut } from '../../service/proxies.ts';
 import { isDiskFull } from '../../service/refusal.ts';
 import { endGuest, type Introduction, proof, readSettings, usualFolder } from '../../service/settings.ts';
@@ -27,6 +28,7 @@ globalThis.fetch = wayOut(async (url) => proxyFor(url, proxiesIn(process.env))).
 
 // Nobody else on this computer reads what the service writes.
 process.umask(0o077);
+keepOwnBuild();
 // A failure that nobody waits for is no reason to leave everybody without the service: what counts is in transactions.
 process.on('uncaughtException', (error) => console.error(error));
 
