@@ -153,7 +153,7 @@ export async function openUncheckedBoard(more: Record<string, string> = {}): Pro
 
 /** A core that only answers. */
 export function standInBridge(): void {
-  const values: Readonly<Record<string, unknown>> = { reviewShare: [], autosave: { path: null } };
+  const values: Readonly<Record<string, unknown>> = { reviewShare: [], autosave: { path: null }, beyondRoom: {} };
   const answer = (name: string) =>
     name.startsWith('on')
       ? () => () => {}

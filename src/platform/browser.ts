@@ -62,6 +62,8 @@ export type Browser = {
   devtools: Devtools;
   process: ChildProcess;
   ended: Promise<void>;
+  /** Resolves when it has ended, of itself or not. */
+  close(): Promise<void>;
   /** Whether a page that breaks out of the browser is still locked in. */
   hasSandbox: boolean;
 };
@@ -98,6 +100,9 @@ export function startBrowser({ folder, port, door, address, isDark, headless, at
     look,
   );
 }
+
+/** In milliseconds. One that has lost the line to us, or hangs, doesn't end by itself. */
+const longestEnd = 5000;
 
 /** A browser that minds its own business, with all that it keeps in `folder`. It ends when its core does. */
 export function spawnBrowser(folder: string, wishes: readonly string[], look: NodeJS.ProcessEnv = {}): Browser {
@@ -136,6 +141,14 @@ export function spawnBrowser(folder: string, wishes: readonly string[], look: No
     browser.once('exit', () => resolve());
     browser.once('error', () => resolve());
   });
-  ended.then(() => devtools.end(`${path}, which shows Quillfen's windows, has ended.`));
-  return { devtools, process: browser, ended, hasSandbox: !asRoot };
+  void Promise.race([ended, devtools.cut]).then(() =>
+    devtools.end(`${path}, which shows Quillfen's windows, has ended.`),
+  );
+  async function close(): Promise<void> {
+    devtools.send('Browser.close').catch(() => {});
+    await Promise.race([ended, wait(longestEnd, undefined, { ref: false })]);
+    browser.kill('SIGKILL');
+    await ended;
+  }
+  return { devtools, process: browser, ended, close, hasSandbox: !asRoot };
 }

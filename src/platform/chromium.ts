@@ -115,15 +115,15 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
       const { openPrivatePage } = await import('./private-page.ts');
       return openPrivatePage(page);
     },
-    drawings: drawingTrials(devtools, watch),
+    drawings: drawingTrials(devtools, watch, server.parcels),
     memory: () => usedMemory(devtools),
     async quit() {
       quitting = true;
-      await devtools.send('Browser.close').catch(() => {});
+      await browser.close();
       await ended;
     },
     dialogs: fileDialogs(over),
-    clipboard: systemClipboard(hidden),
+    clipboard: systemClipboard(hidden, server.parcels),
     screen,
     sharing: systemSharing({ devtools, screen, surfaces, windows, openLink }),
     secrets: userSecrets(undefined, launched.profile),

@@ -1,6 +1,6 @@
 // The conversation with the browser: DevTools messages, each ended by a zero byte, over two pipes.
 // A page that hangs, crashes or closes never answers, so every call either has a limit or fails when its
-// session ends.
+// session ends. The browser cuts the line at a message of 100 MB; what may be large goes another way (parcels.ts).
 
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol/types/protocol.d.ts';
@@ -27,18 +27,24 @@ type Message = {
 };
 type Listener = (params: never, session: string | undefined) => void;
 
+/** In letters, each of which may take three bytes. */
+const longestMessage = 2 ** 25;
+
 export class Devtools {
   readonly #output: Writable;
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Listener[]>();
   #next = 1;
   #ended: Error | undefined;
+  /** Resolves when nothing reaches the browser any more, dead or alive. */
+  readonly cut: Promise<void>;
 
   constructor(output: Writable, input: Readable) {
     this.#output = output;
     // A write to a dead browser fails here; the end of the input tells the callers.
     output.on('error', () => {});
     input.on('error', () => {});
+    this.cut = new Promise((resolve) => input.once('close', resolve));
     let parts: Buffer[] = [];
     input.on('data', (chunk: Buffer) => {
       let end = chunk.indexOf(0);
@@ -63,11 +69,13 @@ export class Devtools {
   ): Promise<Commands[M]['returnType']> {
     if (this.#ended) return Promise.reject(this.#ended);
     const id = this.#next++;
+    const text = JSON.stringify({ id, method, params, sessionId: session });
+    if (text.length > longestMessage) return Promise.reject(new Error('This is too large for the browser.'));
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, { session, method, resolve, reject });
       const giveUp = () => this.#settle(id)?.reject(new Error('The window does not answer.'));
       if (limit) setTimeout(giveUp, limit).unref();
-      this.#output.write(`${JSON.stringify({ id, method, params, sessionId: session })}\0`);
+      this.#output.write(`${text}\0`);
     });
   }
 

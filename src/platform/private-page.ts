@@ -3,7 +3,6 @@
 
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { credentialsOf } from '../service/proxies.ts';
 import { spawnBrowser } from './browser.ts';
 import type { Devtools, Protocol } from './devtools.ts';
@@ -14,7 +13,6 @@ import { withResolvers } from './page-link.ts';
 /** In milliseconds. */
 const longestAnswer = 10_000;
 const longestLoad = 45_000;
-const longestEnd = 3000;
 
 const wishes = [
   '--headless=new',
@@ -34,10 +32,7 @@ export async function openPrivatePage({ folder, mayGo }: PrivatePageOptions): Pr
 
   async function close(): Promise<void> {
     isOpen = false;
-    devtools.send('Browser.close').catch(() => {});
-    await Promise.race([browser.ended, wait(longestEnd, undefined, { ref: false })]);
-    browser.process.kill('SIGKILL');
-    await browser.ended;
+    await browser.close();
     await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(console.error);
   }
 

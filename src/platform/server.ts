@@ -14,6 +14,7 @@ import { openTunnels, passesGate, passOn } from './gate.ts';
 import type { SchemeAnswer, SchemeRequest } from './host.ts';
 import type { Loopback } from './launch.ts';
 import { pacing } from './pacing.ts';
+import { Parcels } from './parcels.ts';
 import { playerOrigins } from './players.ts';
 import { trialHost } from './trials.ts';
 
@@ -81,6 +82,8 @@ export type BridgeDoor = {
 
 export type LoopbackServer = {
   readonly secret: string;
+  /** For the pages without a window. */
+  readonly parcels: Parcels;
   serve(scheme: string, handler: (request: SchemeRequest) => Promise<SchemeAnswer>): void;
   close(): void;
 };
@@ -93,6 +96,7 @@ export function answerPort(
   door: BridgeDoor,
 ): LoopbackServer {
   const secret = randomBytes(24).toString('base64url');
+  const parcels = new Parcels();
   const schemes = new Map<string, (request: SchemeRequest) => Promise<SchemeAnswer>>();
   const pace = pacing();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: largestBody, perMessageDeflate: false });
@@ -111,7 +115,8 @@ export function answerPort(
     const url = new URL(request.url ?? '/', `http://${host || 'none'}`);
     const scheme = schemeHost.exec(host)?.[1];
     if (scheme) return answerScheme(scheme, request, response, url);
-    if (host === 'quillfen.localhost' || host === trialHost) return emptyPage(response);
+    if (host === 'quillfen.localhost' || host === trialHost)
+      return (await parcels.answer(request, response)) ? undefined : emptyPage(response);
     if (!pageHosts.includes(host)) return refuse(response, 403, 'Unavailable');
     if (url.pathname === '/bridge/body') return takeBody(request, response, url);
     if (request.method !== 'GET') return refuse(response, 405, 'Unavailable');
@@ -216,6 +221,7 @@ export function answerPort(
 
   return {
     secret,
+    parcels,
     serve: (scheme, handler) => schemes.set(scheme, handler),
     close,
   };
@@ -230,7 +236,7 @@ function refuse(response: ServerResponse, status: number, text: string): void {
 function emptyPage(response: ServerResponse): void {
   response.writeHead(200, {
     'Content-Type': 'text/html',
-    'Content-Security-Policy': `default-src 'none'; img-src data:; frame-ancestors ${pageHosts.map((host) => `http://${host}`).join(' ')}`,
+    'Content-Security-Policy': `default-src 'none'; connect-src 'self'; img-src data:; frame-ancestors ${pageHosts.map((host) => `http://${host}`).join(' ')}`,
   });
   response.end('<!doctype html><title>empty</title>');
 }

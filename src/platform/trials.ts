@@ -3,6 +3,7 @@
 import type { Size } from '../model/scene.ts';
 import type { Costs, Watch } from './costs.ts';
 import type { Devtools } from './devtools.ts';
+import type { Parcels } from './parcels.ts';
 
 /** An address of its own gives the page its process. */
 export const trialHost = 'trial.localhost';
@@ -17,11 +18,21 @@ const idle = 5000;
 /** How long the picture keeps a page busy, in milliseconds; `Infinity` for one that can't be drawn. */
 export type Trial = Size & { effort: number };
 
-/** Draws it as large as it may be seen, and reads a pixel: before that, the browser has only planned to draw. */
-const draw = `async (address, times) => {
+/** A drawing by its data address, which is the only one that a page may read back. */
+const load = `const load = async (address, type) => {
+  const reader = new FileReader();
+  const read = new Promise((resolve) => (reader.onload = resolve));
+  reader.readAsDataURL(new Blob([await (await fetch(address)).blob()], { type }));
+  await read;
   const picture = new Image();
-  picture.src = address;
+  picture.src = reader.result;
   await picture.decode();
+  return picture;
+}`;
+
+/** Draws it as large as it may be seen, and reads a pixel: before that, the browser has only planned to draw. */
+const draw = `async (address, type, times) => {
+  const picture = await load(address, type);
   const board = new OffscreenCanvas(1000, 1000).getContext('2d', { willReadFrequently: true });
   for (let time = 0; time < times; time++) {
     board.drawImage(picture, 0, 0, 1000, 1000);
@@ -34,10 +45,8 @@ const draw = `async (address, times) => {
 const stillSide = 2400;
 
 /** Answers the picture as a PNG, in base64. */
-const drawStill = `async (address) => {
-  const picture = new Image();
-  picture.src = address;
-  await picture.decode();
+const drawStill = `async (address, type) => {
+  const picture = await load(address, type);
   const scale = ${stillSide} / Math.max(picture.naturalWidth, picture.naturalHeight);
   const [w, h] = [picture.naturalWidth, picture.naturalHeight].map((side) => Math.max(1, Math.round(side * scale)));
   const board = new OffscreenCanvas(w, h);
@@ -54,7 +63,7 @@ export type DrawingTrials = {
   still(picture: Uint8Array, type: string, effort: Costs['effort']): Promise<Uint8Array | undefined>;
 };
 
-export function drawingTrials(devtools: Devtools, watch: Watch): DrawingTrials {
+export function drawingTrials(devtools: Devtools, watch: Watch, parcels: Parcels): DrawingTrials {
   const resting = new Set<Page>();
 
   async function open(): Promise<Page> {
@@ -85,10 +94,13 @@ export function drawingTrials(devtools: Devtools, watch: Watch): DrawingTrials {
     const page = await open();
     try {
       const before = await busy(page);
-      const address = `data:${type};base64,${Buffer.from(picture).toString('base64')}`;
-      const asked = { expression: `(${script})(${JSON.stringify(address)}, ${times})`, awaitPromise: true };
       const { exceptionDetails, result } = await watch.within(page.process, { memory, effort }, () =>
-        devtools.send('Runtime.evaluate', { ...asked, returnByValue: true }, page.session, longest),
+        parcels.share([picture], (address) => {
+          const given = [`${address}0`, type, times].map((each) => JSON.stringify(each));
+          const expression = `{ ${load}; (${script})(${given}) }`;
+          const asked = { expression, awaitPromise: true, returnByValue: true };
+          return devtools.send('Runtime.evaluate', asked, page.session, longest);
+        }),
       );
       const made = exceptionDetails ? undefined : { made: result.value as Made, effort: (await busy(page)) - before };
       resting.add(page);

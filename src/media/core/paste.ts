@@ -3,7 +3,6 @@
 
 import { randomUUID } from 'node:crypto';
 import { basename, extname, join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure, writeNewFile } from '../../core/file-failure.ts';
 import type { Asset } from '../../model/scene.ts';
@@ -65,16 +64,12 @@ export async function importDropped(cacheDir: string, data: Promise<Uint8Array>,
 
 const timeOfDay = () => new Date().toLocaleTimeString('en-CA', { hourCycle: 'h23' }).replaceAll(':', '-');
 
-/** The last copy counts, whoever has made it. A large picture takes seconds. */
+/** The last copy counts, whoever has made it. A large picture takes seconds, so it claims its place at once. */
 let copies = 0;
-/** What isn't ready after so many milliseconds takes its place on the clipboard beforehand. */
-const soon = 200;
 
 async function copyPicture(clipboard: Clipboard, picture: Promise<Uint8Array>): Promise<true> {
   const mine = ++copies;
-  const isSoon = await Promise.race([picture.then(() => true), wait(soon, false, { ref: false })]);
-  const isFree = isSoon || mine < copies ? undefined : await clipboard.claim().catch(() => undefined);
-  const png = await picture;
+  const [png, isFree] = await Promise.all([picture, clipboard.claim().catch(() => undefined)]);
   if (mine === copies && (!isFree || (await isFree()))) await clipboard.write(new Map([['image/png', png]]));
   return true;
 }

@@ -5,6 +5,7 @@ import { accountRoutes } from '../../cloud/routes.ts';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BoardLoad, LocalBoard, SentDrawings } from '../../boards/board-files.ts';
+import { beyondRoom } from '../../boards/core/beyond-room.ts';
 import type { BoardText } from '../../boards/core/board-text.ts';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
@@ -144,6 +145,7 @@ function answerMediaRequests(host: Host, cacheDir: string, stills: Stills, read:
     if (!asset || !(await isIntact(asset))) return;
     await onDrivesOf([asset.path], () => tryPdf(asset.path, Math.max(1, Math.trunc(Number(page)) || 1)));
   });
+  answer(boardBridge.beyondRoom, beyondRoom);
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.importDropped, (data, name) => importDropped(cacheDir, data, name));
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));

@@ -69,10 +69,9 @@ export async function startServices(
   const canvas = canvasWindow(host, board, showDialog, profile, unsent);
   // Whoever logs out is not asked anything. What the page hands over in time is saved before this process ends.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)
-    process.once(signal, async () => {
-      await canvas.leave();
-      await host.quit();
-    });
+    process.once(signal, () => void canvas.leave().then(host.quit));
+  // Its windows can neither be closed nor asked any more, but the board's page still hands over what it has.
+  void launched.browser.devtools.cut.then(canvas.leave).then(launched.browser.close);
 
   const widgets = setUpWidgets(host, profile);
   answerActions(boardBridge.widgets, widgets.actions);

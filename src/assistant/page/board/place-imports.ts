@@ -4,7 +4,7 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { centerPoint } from '../../../canvas/page/board/camera.ts';
 import { assets, boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
-import { dimensions, lanes, requireAdmission } from '../../../canvas/page/commands/import.ts';
+import { admission, dimensions, lanes } from '../../../canvas/page/commands/import.ts';
 import { lanesOf } from '../../../media/lanes.ts';
 import { annotationBounds, bounds, groupBounds, itemBounds } from '../../../model/layout.ts';
 import type { Point, Scene, Size } from '../../../model/scene.ts';
@@ -57,13 +57,14 @@ async function prepared(brought: ImportResult): Promise<{ result: ImportResult; 
   const sizes = new Map<string, Size>();
   const failures = [...brought.failures];
   const inLane = lanesOf(lanes);
+  const admit = admission(brought.files.map(({ asset }) => asset));
   const admitted = await Promise.all(
     brought.files.map((file) =>
       inLane(async (): Promise<ImportedFile | []> => {
         const { asset, source } = file;
         const fail = (error: string) => failures.push({ name: asset.name, source, error });
         try {
-          await requireAdmission(asset);
+          await admit(asset);
         } catch (error) {
           fail(sentence(error));
           return [];

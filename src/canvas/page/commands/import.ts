@@ -91,9 +91,12 @@ export async function addImported(
   requireRoom(scene, { items: arrived.length });
   for (const asset of arrived) assets.set(asset.id, asset);
   const inLane = lanesOf(lanes);
-  const sizes = await Promise.all(
-    arrived.map((asset) => inLane(() => admittedSize(asset)).catch((error: Error) => error)),
-  );
+  const admit = admission(arrived);
+  const sizeOf = async (asset: Asset): Promise<Size> => {
+    await admit(asset);
+    return asset.size ?? dimensions(asset);
+  };
+  const sizes = await Promise.all(arrived.map((asset) => inLane(() => sizeOf(asset)).catch((error: Error) => error)));
   if (!isHere()) throw new Error('Board changed during import.');
   const items: Item[] = [];
   const problems = [...errors];
@@ -105,13 +108,20 @@ export async function addImported(
   return items.length > 0;
 }
 
-async function admittedSize(asset: Asset): Promise<Size> {
-  await requireAdmission(asset);
-  return asset.size ?? dimensions(asset);
-}
-
-export async function requireAdmission(asset: Asset): Promise<void> {
-  for (const admit of admissions) await admit(asset);
+/** What it answers fails, with the reason, for each of them that the board can't take. */
+export function admission(arrived: readonly Asset[]): (asset: Asset) => Promise<void> {
+  const there = new Set(scene.items.flatMap(({ assetId }) => assetId ?? []));
+  const refused = call(
+    board.beyondRoom(
+      [...there],
+      arrived.map(({ id }) => id),
+    ),
+  );
+  return async (asset) => {
+    const reason = (await refused)[asset.id];
+    if (reason) throw new Error(reason);
+    for (const admit of admissions) await admit(asset);
+  };
 }
 
 function add(items: Item[], center: Readonly<Point>, isLeft: boolean): void {
