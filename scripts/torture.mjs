@@ -1,6 +1,9 @@
 // Has three people work on one live board while everything fails that can, then kills the running application again and
 // again, and checks what is left:  npm run torture -- 100
 
+import { realpathSync } from 'node:fs';
+import { join } from 'node:path';
+import { buildWhatChanged, root } from './setup.mjs';
 import { runTypeScript } from './typescript.mjs';
 
 const times = Number(process.argv[2] ?? 100);
@@ -8,8 +11,11 @@ const { tortureLive } = await runTypeScript('tests/live-torture.ts');
 await tortureLive(times);
 console.log(`Three people came to the same board ${times} times.`);
 
+// The build that newer ones take the place of.
+buildWhatChanged();
+process.env.QUILLFEN_BUILD = realpathSync(join(root, 'dist'));
 const { torture, clearTorture } = await runTypeScript('tests/torture.ts');
-const faults = await torture(times, console.log);
+const faults = await torture(times, console.log, ['core', 'browser', 'worker', 'line', 'build']);
 await clearTorture();
 console.log(faults.length ? `${faults.length} rounds lost something.` : 'Nothing was lost.');
 process.exit(faults.length ? 1 : 0);

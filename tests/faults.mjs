@@ -1,8 +1,9 @@
 // Loaded into the application before its own code, by tests of what happens when something dies or a disk fails.
-// The message 'kill-worker' ends the thread that saves, and each save that is done reports the highest number among
+// The message 'kill-worker' ends the thread that saves, 'cut-line' the line to the browser, and each save that is done reports the highest number among
 // the board's notes. While the file QUILLFEN_FAULTS holds "CODE /folder", writing a file below that folder fails with the
 // code, halfway. With the code HANG whoever touches such a file waits for as long as that stands there.
 
+import programs from 'node:child_process';
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import threads from 'node:worker_threads';
@@ -28,6 +29,17 @@ threads.Worker = class extends Worker {
   }
 };
 process.on('message', (message) => message === 'kill-worker' && worker?.terminate());
+
+const { spawn } = programs;
+programs.spawn = (program, args, options) => {
+  const child = spawn(program, args, options);
+  if (args.includes('--remote-debugging-pipe'))
+    process.on('message', (message) => {
+      // Longer than the browser reads.
+      if (message === 'cut-line') child.stdio[3].write(Buffer.alloc(101 * 2 ** 20, ' '));
+    });
+  return child;
+};
 
 const failing = new Map();
 const { openSync, statSync, writeSync, readFileSync } = fs;

@@ -10,7 +10,7 @@ import { breakDisk, clearTorture, kill, lastNote, noteIn, startRun, torture } fr
 afterAll(clearTorture);
 
 test('whatever dies, what was saved is there', { timeout: 120_000 }, async () => {
-  expect(await torture(3)).toEqual([]);
+  expect(await torture(4)).toEqual([]);
 });
 
 test('a full disk or a folder that can not be written loses nothing, and saving goes on when it is over', {

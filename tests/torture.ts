@@ -2,6 +2,7 @@
 // moment. What the last finished autosave held must be there afterwards, in the board's file or in a recovery copy,
 // and no file may be half written.
 
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -111,6 +112,27 @@ export async function killWorker(run: Run): Promise<void> {
   await until(() => run.saved > written);
 }
 
+/** Nothing reaches the browser any more: what was written is saved all the same, and the application ends by itself. */
+async function cutLine({ app }: Run): Promise<void> {
+  // The last ones may still be on their way onto the board.
+  const written = last - 3;
+  app.core.send('cut-line');
+  await app.ended;
+  const found = await lastNote();
+  if (found < written) throw new Error(`Note ${written} was not saved when the line was cut, only ${found}.`);
+}
+
+/** Builds anew beside the running application, more often than the last build stays by itself. */
+async function replaceBuild(run: Run): Promise<void> {
+  for (let times = 0; times < 3; times++) execFileSync(process.execPath, ['scripts/build.mjs']);
+  const written = last;
+  await until(() => run.saved > written);
+}
+
+/** What happens before the application is killed. */
+const accidents = { core: undefined, browser: undefined, worker: killWorker, line: cutLine, build: replaceBuild };
+type Accident = keyof typeof accidents;
+
 /** The last note in a board's file; fails if that can't be read. */
 export async function noteIn(file = boardFile): Promise<number> {
   const unpacked = join(folder, 'unpacked');
@@ -138,17 +160,21 @@ export async function lastNote(): Promise<number> {
 }
 
 /** Kills the application `rounds` times, and answers what was wrong afterwards. */
-export async function torture(rounds: number, log: (line: string) => void = () => {}): Promise<string[]> {
+export async function torture(
+  rounds: number,
+  log: (line: string) => void = () => {},
+  victims: readonly Accident[] = ['core', 'browser', 'worker', 'line'],
+): Promise<string[]> {
   const faults: string[] = [];
   for (let round = 0; round < rounds; round++) {
     const run = await startRun();
-    const victim = (['core', 'browser', 'worker'] as const)[round % 3]!;
+    const victim = victims[round % victims.length]!;
     await wait(500 + Math.random() * 5000);
-    if (victim === 'worker') await killWorker(run);
-    await kill(run, victim === 'browser' ? 'browser' : 'core');
+    await accidents[victim]?.(run);
+    if (victim !== 'line') await kill(run, victim === 'browser' ? 'browser' : 'core');
     const found = await lastNote().catch((error: Error) => error.message);
     const verdict = typeof found === 'number' && found >= run.saved ? 'ok' : 'LOST';
-    const line = `${round + 1}: killed the ${victim} after note ${last}, ${run.saved} saved, ${found} found: ${verdict}`;
+    const line = `${round + 1}: ${victim} after note ${last}, ${run.saved} saved, ${found} found: ${verdict}`;
     log(line);
     if (verdict === 'LOST') faults.push(line);
   }

@@ -145,7 +145,7 @@ export function spawnBrowser(folder: string, wishes: readonly string[], look: No
     devtools.end(`${path}, which shows Quillfen's windows, has ended.`),
   );
   async function close(): Promise<void> {
-    devtools.send('Browser.close').catch(() => {});
+    devtools.send('Browser.close').catch(() => browser.kill());
     await Promise.race([ended, wait(longestEnd, undefined, { ref: false })]);
     browser.kill('SIGKILL');
     await ended;

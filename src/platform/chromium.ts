@@ -68,7 +68,8 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
 
   let quitting = false;
   const ended = browser.ended.then(() => {
-    const wanted = quitting || !pages.windows.size;
+    // It ends by itself with its last window.
+    const wanted = quitting || !pages.windows.size || browser.process.exitCode === 0;
     pages.end();
     server.close();
     launched.door.close();

@@ -92,7 +92,11 @@ export class Pages {
       else if (type === 'page') this.#admit(attached);
       first &&= type !== 'page';
     });
-    devtools.on('Target.detachedFromTarget', ({ sessionId }) => this.#gone(sessionId));
+    devtools.on('Target.detachedFromTarget', async ({ sessionId }) => {
+      // A line that is cut lets go of all windows first. They are still there, and their pages still reach the core.
+      const isHeard = !this.windows.has(sessionId) || (await devtools.send('Browser.getVersion').catch(() => false));
+      if (isHeard) this.#gone(sessionId);
+    });
     devtools.on('Inspector.targetCrashed', (_, session) => this.#crashed(session ?? ''));
     devtools.on('Page.loadEventFired', (_, session) => this.#window(session)?.announce('loaded'));
     devtools.on('Page.domContentEventFired', (_, session) => {

@@ -13,7 +13,7 @@ export type Canvas = {
   /** Brings the window to the front. Answers false when that is about to close, or has closed. */
   show(): boolean;
   /** Saves what the page can hand over in a few seconds, because the application ends. */
-  leave(): Promise<void>;
+  leave(patience?: number): Promise<void>;
   /** Answers true when the board on the canvas may go: it is saved, or the user gives its changes up. */
   confirmDiscard(): Promise<boolean>;
   /** Lets the window close without a question, or no longer. */

@@ -132,11 +132,11 @@ export function canvasWindow(
       void current.show();
       return true;
     },
-    async leave() {
+    async leave(patience = longestSync) {
       isClosing = true;
       const board = openBoard();
       if (!board.dirty && !behind(board)) return;
-      await Promise.race([saveAll(), wait(longestSync)]).catch(() => {});
+      await Promise.race([saveAll(), wait(patience)]).catch(() => {});
       // What the service doesn't answer goes with the next start.
       await board.place?.isKept?.();
     },

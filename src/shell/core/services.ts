@@ -71,7 +71,7 @@ export async function startServices(
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)
     process.once(signal, () => void canvas.leave().then(host.quit));
   // Its windows can neither be closed nor asked any more, but the board's page still hands over what it has.
-  void launched.browser.devtools.cut.then(canvas.leave).then(launched.browser.close);
+  void launched.browser.devtools.cut.then(() => canvas.leave(20_000)).then(launched.browser.close);
 
   const widgets = setUpWidgets(host, profile);
   answerActions(boardBridge.widgets, widgets.actions);
