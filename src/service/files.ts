@@ -7,6 +7,8 @@ import { open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isDiskFull, Refusal } from './refusal.ts';
 
+export const diskIsFull = (): Refusal => new Refusal(503, 'The disk of the online service is full.');
+
 const gigabyte = 1e9;
 /** In bytes: a few changes of the database. */
 const spareSize = 4 * 1024 * 1024;
@@ -26,9 +28,13 @@ export class Files {
   }
 
   /** Files leave some of the disk to the edits. */
-  demandRoom(bytes: number): void {
+  hasRoom(bytes: number): boolean {
     const { free, size } = this.disk;
-    if (free - bytes < Math.min(size / 50, gigabyte)) throw new Refusal(503, 'The disk of the online service is full.');
+    return free - bytes >= Math.min(size / 50, gigabyte);
+  }
+
+  demandRoom(bytes: number): void {
+    if (!this.hasRoom(bytes)) throw diskIsFull();
   }
 
   /** Holds room for what must be possible on a full disk. */

@@ -19,20 +19,30 @@ export class Pace {
     this.#habit = habit;
   }
 
-  /** Counts one more, if there is room for it. Answers whether there was. */
-  tryTake(sender: string, now: number): boolean {
+  /** Counts more, if there is room for it. Answers whether there was. */
+  tryTake(sender: string, now: number, count = 1): boolean {
     const { atOnce, every, aDay } = this.#habit;
     const known = this.#senders.get(sender);
     const { left, at, today, until } =
       known && known.until > now ? known : { left: atOnce, at: now, today: 0, until: now + day };
     // A clock that was ahead and has been put right gives no time, but takes none either.
     const free = Math.min(atOnce, left + Math.max(0, now - at) / every);
-    if (free < 1 || today >= aDay) return false;
-    this.#senders.set(sender, { left: free - 1, at: now, today: today + 1, until }, now);
+    if (free < count || today + count > aDay) return false;
+    this.#senders.set(sender, { left: free - count, at: now, today: today + count, until }, now);
     return true;
   }
 
   take(sender: string, now: number): void {
     if (!this.tryTake(sender, now)) throw new Refusal(429, 'That was a lot at once. Try again in a moment.');
   }
+}
+
+/** One for each service, for what is done in several places. */
+export function paceOf(habit?: Habit): (store: object) => Pace {
+  const paces = new WeakMap<object, Pace>();
+  return (store) => {
+    const pace = paces.get(store) ?? new Pace(habit);
+    paces.set(store, pace);
+    return pace;
+  };
 }

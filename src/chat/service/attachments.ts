@@ -4,6 +4,7 @@ import { extname } from 'node:path';
 import { largestFile } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { isText, isWithin, misleading } from '../../model/reading.ts';
+import { Pace, writing } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { file } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
@@ -68,8 +69,9 @@ export const attachments: Subject = {
   name: 'attachments',
   tables,
 
-  handlers: ({ store, files, now, newId }) => [
+  handlers: ({ store, files, now, newId }, pace = new Pace(writing)) => [
     on(chatRoutes.attach, participant, async ({ account, place, body }) => {
+      pace.take(account.id, now());
       const { name: given, size } = await body();
       const name = isText(given) ? given.replace(misleading, '').trim() : '';
       if (!name || !Number.isSafeInteger(size) || !isWithin(size, 1, largestFile))

@@ -109,6 +109,8 @@ export const messages: Subject = {
         if (message.deleted) throw new Refusal(409, 'This message has been deleted.');
         if (message.text === text) return {};
         words.take(account.id, now());
+        const growth = Buffer.byteLength(text) - Buffer.byteLength(message.text);
+        if (growth > 0) demandShare(service, account.id, growth, writtenBy(store, account.id));
         if (!text.trim() && message.gif === null && !hasFiles(store, place.key, message.id))
           throw new Refusal(400, 'Write something, or delete the message.');
         store.run(
@@ -147,6 +149,7 @@ export const messages: Subject = {
         if (!isText(emoji, 60) || !/^[^\s<>&"]+$/u.test(emoji)) throw new Refusal(400, 'Choose an emoji.');
         const message = find(place, path.message);
         if (message.deleted) throw new Refusal(409, 'This message has been deleted.');
+        words.take(account.id, now());
         const which = [place.key, message.id, emoji, account.id];
         const { changes } = store.write(() => {
           if (remove === true)

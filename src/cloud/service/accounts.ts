@@ -2,7 +2,7 @@
 
 import { pictureSides } from '../../media/picture-sides.ts';
 import { isText, misleading } from '../../model/reading.ts';
-import { Pace } from '../../service/pace.ts';
+import { Pace, paceOf } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { senderOf } from '../../service/request.ts';
 import type { Store } from '../../service/store.ts';
@@ -49,7 +49,7 @@ export const profileOf = (store: Store, account: string): Profile =>
     account,
   )!;
 
-const paces = new WeakMap<Store, Pace>();
+const profiles = paceOf();
 
 /** Changes what is named, or nothing at all. Whoever shows people somewhere reads them anew. */
 export function changeProfile(
@@ -63,9 +63,7 @@ export function changeProfile(
   const hasNewPicture = profile.avatar !== before.avatar;
   if (hasNewPicture && profile.avatar && !isPicture(profile.avatar)) throw smallerPicture();
   // Everybody reads all pictures for it.
-  const pace = paces.get(store) ?? new Pace();
-  paces.set(store, pace);
-  pace.take(account, now());
+  profiles(store).take(account, now());
   if (hasNewPicture) store.run('UPDATE accounts SET pictured_at = ? WHERE id = ?', now(), account);
   store.run(
     'UPDATE accounts SET name = ?, avatar = ?, contact = ?, website = ?, socials = ? WHERE id = ?',

@@ -4,6 +4,7 @@
 import { assetType, mimeType } from '../../media/media-types.ts';
 import { isText, isWithin } from '../../model/reading.ts';
 import { startOf } from '../../model/start-of.ts';
+import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { file } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
@@ -64,7 +65,9 @@ export const boardMedia: Subject = {
   tidy: dropUnusedMedia,
 
   handlers: (service) => {
-    const { store, files } = service;
+    const { store, files, now } = service;
+    /** Full boards come with thousands. */
+    const pace = new Pace({ atOnce: 10_000, every: 1000, aDay: 50_000 });
 
     /**
      * The file of a medium that the caller has from another board. Anybody can send other bytes under a known id, so it
@@ -84,6 +87,7 @@ export const boardMedia: Subject = {
     return [
       on(boardMediaRoutes.declare, editor, async ({ account, board, body }) => {
         const medium = readMedium(await body());
+        pace.take(account.id, now());
         return store.write(() => {
           const { id, name, extension, size } = medium;
           const known = store.get<Row>('SELECT * FROM board_media WHERE board = ? AND id = ?', board.id, id);

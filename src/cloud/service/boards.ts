@@ -1,6 +1,7 @@
 // Boards of the workspace: who has which, and the archives of those that aren't live.
 
 import { isOneOf, isText } from '../../model/reading.ts';
+import { paceOf } from '../../service/pace.ts';
 import { isDiskFull, Refusal } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { risen, type Store } from '../../service/store.ts';
@@ -84,6 +85,8 @@ export function boardsOf(store: Store, account: string, view?: BoardView, q = ''
   return words ? found.filter(({ name }) => folded(name).includes(words)) : found;
 }
 
+const pace = paceOf({ atOnce: 50, every: 3000, aDay: 500 });
+
 export function createBoard(
   { store, now, newId }: { store: Store; now: () => number; newId: () => string },
   owner: string,
@@ -91,6 +94,7 @@ export function createBoard(
   visibility: Visibility,
   operation: string | null = null,
 ): string {
+  pace(store).take(owner, now());
   const id = newId();
   store.run(
     `INSERT INTO boards (id, name, visibility, owner, created_at, edited_at, edited_by, operation)

@@ -2,7 +2,7 @@ import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import fc from 'fast-check';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { makeEdits, randomEdits, randomScene } from '../../../tests/random-scene.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { board as emptyBoard, item } from '../../../tests/small-scene.ts';
@@ -134,6 +134,35 @@ test('says only what is new, and everything to whoever is too far behind', async
   expect(state(await send())).toMatchObject({ revision: told.revision, scene: { items: [{ x: 7 }] } });
   expect(state(await get({ since: '5' }))).toHaveProperty('scene');
   expect(JSON.stringify(await get({ revision: String(revision) }))).not.toContain(poster);
+});
+
+test('whoever is behind by more than a board can hold gets the board, not all that was ever done to it', async () => {
+  const items = Array.from({ length: 100 }, (_, at) => item(`n${at}`, { type: 'note', text: '' }));
+  const board = await liveBoard(emptyBoard({ items }));
+  const write = async (text: string) => {
+    const changes = items.map(({ id }) => ({ collection: 'items', id, set: { text } }) as const);
+    return state(await ask(mara, liveRoutes.change, { board, body: { id: `list-${text[0]}`, changes } })).revision;
+  };
+  const since = async (revision: number) =>
+    Object.keys(state(await ask(mara, liveRoutes.live, { board, query: { since: String(revision) } })));
+  const [first = 0, second = 0] = [await write('a'), await write('b'.repeat(10_000))];
+  for (const letter of 'cdef') await write(letter.repeat(10_000));
+  expect(await since(first)).toContain('scene');
+  expect(await since(second)).toContain('changes');
+});
+
+test('what files leave of a full disk, nobody takes from the others', async () => {
+  const ilse = service.member('Ilse Full');
+  const [hers, his] = [await liveBoard(emptyBoard({ items: [item('a')] })), await liveBoard(emptyBoard(), ilse)];
+  const disk = vi.spyOn(service.service.files, 'disk', 'get').mockReturnValue({ free: 1e7, size: 1e9 });
+  const full = { status: 503, message: 'The disk of the online service is full.' };
+  await expect(liveBoard(emptyBoard(), ilse)).rejects.toMatchObject(full);
+  const note = { collection: 'items', id: 'big', add: item('big', { type: 'note', text: 'x'.repeat(10_000) }) };
+  const grow = { id: 'grow', changes: Array.from({ length: 2000 }, () => note) } as never;
+  await expect(ask(ilse, liveRoutes.change, { board: his, body: grow })).rejects.toMatchObject(full);
+  const changes = [{ collection: 'items', id: 'a', set: { x: 5 } }] as const;
+  await ask(mara, liveRoutes.change, { board: hers, body: { id: 'move', changes } });
+  disk.mockRestore();
 });
 
 async function sendMedium(member: TestMember, board: string, id: string, content: string) {

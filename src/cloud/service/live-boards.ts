@@ -17,6 +17,7 @@ import { mediaOf } from './board-media.ts';
 import { noteEdit } from './boards.ts';
 import { editor, viewer } from './guards.ts';
 import { liveStore, liveTables, tellOfLive } from './live-store.ts';
+import { demandEditRoom } from './uploads.ts';
 
 export const liveBoards: Subject = {
   name: 'live boards',
@@ -59,25 +60,30 @@ export const liveBoards: Subject = {
       };
     }
 
-    let lastOpening: Promise<unknown> = Promise.resolve();
-    /** One after the other: all that are opened at the same moment might not fit into the memory. */
-    function opened({ message }: Pick<Incoming, 'message'>, id: string, access: Access): Promise<Reply> {
-      const reply = lastOpening.then(() => largeJson(answer(id, access, undefined, 'opened'), message));
-      lastOpening = reply.catch(() => {});
-      return reply;
+    let lastLarge: Promise<unknown> = Promise.resolve();
+    /** Large ones are written one after the other: all that are asked for at the same moment might not fit into the memory. */
+    function reply(
+      { message }: Pick<Incoming, 'message'>,
+      ...asked: Parameters<typeof answer>
+    ): LiveAnswer | Promise<Reply> {
+      const [id, , known, wanted] = asked;
+      const isSmall =
+        known !== undefined &&
+        (known === live.revision(id) || (!wanted && (live.behind(id, known) ?? Infinity) < leastLarge));
+      if (isSmall) return answer(...asked);
+      const large = lastLarge.then(() => largeJson(answer(...asked), message));
+      lastLarge = large.catch(() => {});
+      return large;
     }
 
     return [
       on(liveRoutes.live, viewer, (request) => {
         const { board, role, query } = request;
         const { since, revision = since } = query;
-        if (revision === undefined) return opened(request, board.id, accessOf(role));
-        return answer(
-          board.id,
-          accessOf(role),
-          readRevision(Number(revision)),
-          since === undefined ? 'whole' : undefined,
-        );
+        const access = accessOf(role);
+        if (revision === undefined) return reply(request, board.id, access, undefined, 'opened');
+        const known = readRevision(Number(revision));
+        return reply(request, board.id, access, known, since === undefined ? 'whole' : undefined);
       }),
 
       on(liveRoutes.goLive, editor, async (request) => {
@@ -88,28 +94,34 @@ export const liveBoards: Subject = {
         if (valid && !live.revision(board.id)) {
           if (archiveRevision !== board.archive_revision)
             throw new Refusal(409, 'Somebody else has saved this board meanwhile. Open it again to see their changes.');
+          service.files.demandRoom(0);
           live.begin(board.id, valid);
           noteEdit(store, board.id, account.id, now());
           tellOfLive(service, board.id);
         }
-        return opened(request, board.id, accessOf(role));
+        return reply(request, board.id, accessOf(role), undefined, 'opened');
       }),
 
-      on(liveRoutes.change, editor, async ({ account, board, role, body }) => {
+      on(liveRoutes.change, editor, async (request) => {
+        const { account, board, role, body } = request;
         const { id, changes, since } = await body(largestBody).catch((cause) => {
           throw cause.status === 413 ? new Refusal(413, boardIsFull, { cause }) : cause;
         });
         if (!isText(id, 100) || !/^[\w-]+$/.test(id) || !isList(changes)) throw new Refusal(400, 'Invalid live edits.');
         if (live.revision(board.id) === undefined)
           throw new Refusal(409, 'This board is not edited live yet. Open it again.');
+        demandEditRoom(service, account.id, () => JSON.stringify(changes).length);
         const note = () => noteEdit(store, board.id, account.id, now());
         const taken = await sound(() => live.take(board.id, id, changes as readonly Change[], note));
         if (taken) tellOfLive(service, board.id, taken);
-        return answer(board.id, accessOf(role), since === undefined ? undefined : readRevision(since));
+        return reply(request, board.id, accessOf(role), since === undefined ? undefined : readRevision(since));
       }),
     ];
   },
 };
+
+/** In bytes of changes. */
+const leastLarge = 256 * 1024;
 
 /** Each member's application shows them, as if they had come one by one. */
 function validateRecords(scene: Scene): Scene {

@@ -42,8 +42,8 @@ const longestKnown = 180 * 24 * 60 * 60 * 1000;
 const leastRewritten = 256 * 1024;
 /** In bytes: the service also needs room for what it does with them. */
 const mostInMemory = 0.4 * getHeapStatistics().heap_size_limit;
-/** Signs of all lists that are kept for those who are behind. */
-const mostKept = 64 * 1024 * 1024;
+/** Bytes of the lists that are kept for those who are behind: a full board comes to no more than a few times that. */
+const mostKept = 4 * 1024 * 1024;
 /** A board takes about so many for each sign of its JSON. */
 const bytesPerSign = 3;
 
@@ -224,11 +224,21 @@ class LiveStore {
     );
   }
 
+  /** How many bytes there are to read since a revision; nothing when only the whole board can say what is new. */
+  behind(id: string, revision: number): number | undefined {
+    const { lists, known, bytes } = this.#store.get<{ lists: number; known: number; bytes: number }>(
+      `SELECT count(*) AS lists, count(changes) AS known, total(octet_length(changes)) AS bytes
+         FROM live_lists WHERE board = ? AND revision > ?`,
+      ...[id, revision],
+    )!;
+    const isKept = this.#has(id, revision) && known === lists && lists <= keptLists && bytes <= mostKept;
+    return isKept ? bytes : undefined;
+  }
+
   /** What is new since a revision; nothing when that can't be said. */
   since(id: string, revision: number): { changes: readonly Change[]; media: ReadonlySet<string> } | undefined {
-    if (!this.#has(id, revision)) return undefined;
+    if (this.behind(id, revision) === undefined) return undefined;
     const lists = this.#lists(id, revision);
-    if (lists.length > keptLists || lists.some(({ changes }) => changes === null)) return undefined;
     const changes = lists.flatMap((list) => JSON.parse(list.changes!) as Change[]);
     if (changes.length > mostChanges) return undefined;
     const media = lists.flatMap(({ medium }) => medium ?? []);

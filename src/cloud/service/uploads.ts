@@ -7,6 +7,8 @@ import { dirname } from 'node:path';
 import type { Done } from '../../bridge/route.ts';
 import { isText, isWithin } from '../../model/reading.ts';
 import { dropReplaced } from '../../service/copies.ts';
+import { diskIsFull } from '../../service/files.ts';
+import { paceOf } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Migrations, Store } from '../../service/store.ts';
 import { type Handler, on, type Service, type Upload, type UploadKind } from '../../service/subject.ts';
@@ -68,6 +70,15 @@ export function demandShare({ store, files }: Service, account: string, size: nu
       413,
       'Your messages and files take up too much room. Delete those that nobody needs, or end review links.',
     );
+}
+
+/** In bytes, of what files leave to edits: so much of it one member may fill on one day. */
+const edits = paceOf({ atOnce: 2 ** 24, every: 2, aDay: 2 ** 25 });
+
+/** Call it for whatever people write on boards: on a full disk, too, everybody can go on, and nobody takes that from others. */
+export function demandEditRoom({ store, files, now }: Service, account: string, size: () => number): void {
+  if (files.hasRoom(0)) return;
+  if (!edits(store).tryTake(account, now(), size())) throw diskIsFull();
 }
 
 type Row = Omit<Upload, 'fields'> & { kind: string; fields: string; answer: string | null };

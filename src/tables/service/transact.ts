@@ -2,6 +2,7 @@
 // changed which record when, and the views that this member can't see.
 
 import { noteEdit } from '../../cloud/service/boards.ts';
+import { demandEditRoom } from '../../cloud/service/uploads.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
@@ -39,6 +40,7 @@ export function transact(service: Service, member: Member, transaction: Transact
   const { store, now } = service;
   const { account, board, role } = member;
   if (role === 'viewer') throw new Refusal(403, 'This board is view only.');
+  demandEditRoom(service, account.id, () => size);
   const list = tableList(store, board.id);
   assertCurrent(list, transaction);
   const sent = transaction.operations.map((each) => ({ ...each, stored: currentTable(store, board.id, each.tableId) }));
