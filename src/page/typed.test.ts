@@ -1,5 +1,6 @@
+import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { typedDate, typedNumber, writtenDate, writtenNumber } from './typed.ts';
+import { copiedNumber, typedDate, typedNumber, writtenDate, writtenNumber } from './typed.ts';
 
 test.each([
   ['de', '1,5', '1.5'],
@@ -34,6 +35,24 @@ test('a number is changed with the decimal mark of its country', () => {
   ]);
 });
 
+test('a copied number is read rightly in any country, or refused', () => {
+  const locales = ['en', 'de', 'fr', 'de-CH', 'en-IN', 'sv', 'pt-BR', 'ar-EG', 'ja'];
+  const numbers = fc.double({ noNaN: true, noDefaultInfinity: true }).map((number) => Number(number.toPrecision(9)));
+  const decimals = fc.tuple(fc.integer({ min: -9_999_999, max: 9_999_999 }), fc.nat(6));
+  const anyNumber = fc.oneof(
+    numbers,
+    decimals.map(([digits, after]) => digits / 10 ** after),
+  );
+  const anywhere = fc.constantFrom(...locales);
+  fc.assert(
+    fc.property(anyNumber, anywhere, anywhere, (number, from, to) => {
+      const read = Number(typedNumber(copiedNumber(`${number}`, from), to));
+      if (from === to || !Number.isNaN(read)) expect(read).toBe(number + 0);
+    }),
+    { numRuns: 2000 },
+  );
+});
+
 test.each([
   ['en-US', '9/14/26', '2026-09-14'],
   ['en-US', '1/2/2026', '2026-01-02'],
@@ -41,6 +60,11 @@ test.each([
   ['en-GB', '1/2/2026', '2026-02-01'],
   ['en-GB', ' 14-09-26 ', '2026-09-14'],
   ['de', '14.9.26', '2026-09-14'],
+  ['en-US', '1.2.2026', '2026-02-01'],
+  ['en-US', '14. 9. 26', '2026-09-14'],
+  ['en-US', '2026.9.14', '2026-09-14'],
+  ['ja', '1.2.2026', '2026-02-01'],
+  ['ja', '26.9.14', '2026-09-14'],
   ['de', '1.2.1985', '1985-02-01'],
   ['de', '30.2.2026', '30.2.2026'],
   ['de', '29.02.2028', '2028-02-29'],

@@ -18,6 +18,10 @@ export function typedNumber(typed: string, locale?: string): string {
 /** The number with the decimal mark of this user's country, to be changed. */
 export const writtenNumber = (plain: string, locale?: string): string => plain.replace('.', marksOf(locale).decimal);
 
+/** For other programs and computers. Three decimals could be taken for thousands there, and four can't. */
+export const copiedNumber = (plain: string, locale?: string): string =>
+  writtenNumber(plain.replace(/\.\d{3}$/, '$&0'), locale);
+
 /** The date as "2026-09-14", which can be typed everywhere. What is none stays as it is. */
 export function typedDate(typed: string, locale?: string): string {
   const text = latinText(typed);
@@ -26,7 +30,10 @@ export function typedDate(typed: string, locale?: string): string {
   const marks = ` ./-,年月日${latinText(format.format(0))}`;
   if (!third || more.length || [...text.replace(/\d/g, '')].some((mark) => !marks.includes(mark))) return typed;
   const numbers = [first, second, third];
-  const order = format.formatToParts(0).flatMap(({ type }) => (isPart(type) ? [type] : []));
+  const own = format.formatToParts(0).flatMap(({ type }) => (isPart(type) ? [type] : []));
+  // With points between them, the day comes first, except where the year does.
+  const isPointed = /^\d+\. ?\d+\./.test(text) && (own[0] === 'month' || third.length === 4);
+  const order = isPointed ? parts.toReversed() : own;
   const part = (name: (typeof parts)[number]): string =>
     numbers[(first.length > 2 ? parts : order).indexOf(name)] ?? '';
   const [year, month, day] = [part('year'), part('month'), part('day')];

@@ -1,10 +1,13 @@
 // Copying cells to other programs and back: as text with a tab between fields and a line for each record.
 
+import { copiedNumber } from '../../../page/typed.ts';
 import { holds, readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type Column, stored } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
+import { cellResult } from '../../values/cell-values.ts';
 import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts';
+import { readNumber } from '../../values/values.ts';
 import { display } from '../cells/display.ts';
 import { dropRefused } from '../cells/refused.ts';
 import { writtenValue } from '../cells/typed-value.ts';
@@ -40,8 +43,17 @@ function selected(): Copied {
   const cells = (at ? unfolded.slice(at.top, at.bottom + 1) : []).map((row) =>
     across.map((column) => ({ row, column })),
   );
-  const texts = withCalculationCache(() => cells.map((line) => line.map(({ row, column }) => display(row, column))));
-  return { from: place!.key, text: encodeDelimited(texts), texts, cells };
+  return withCalculationCache(() => {
+    const texts = cells.map((line) => line.map(({ row, column }) => display(row, column)));
+    const written = texts.map((line, y) =>
+      line.map((text, x) => {
+        const { row, column } = cells[y]![x]!;
+        const isNumber = typeof cellResult(table(), row, column) === 'number' && readNumber(text) !== undefined;
+        return isNumber ? copiedNumber(text) : text;
+      }),
+    );
+    return { from: place!.key, text: encodeDelimited(written), texts, cells };
+  });
 }
 
 export async function cutCells(event: ClipboardEvent): Promise<void> {

@@ -318,7 +318,7 @@ test('fields of every type come back from a CSV file, and from the clipboard on 
     ...{ Length: 'duration', Link: 'link', Picture: 'asset', Twice: '={Cost} * 2', Cloud: 'source' },
   } as const;
   const first = [
-    ...['Stair, "wide"', 'Low light.\nWait.', 1234.5, 'Open', '01:02:03:04', ['Night, rain', 'Sound']],
+    ...['Stair, "wide"', 'Low light.\nWait.', 1234.567, 'Open', '01:02:03:04', ['Night, rain', 'Sound']],
     ...['2026-02-03', { start: '2026-02-03', end: '2026-02-05' }, start, { start, end }, 'local-user', true],
     ...[['r2', 'r1'], 90, { url: 'https://example.com/a', label: '' }, 'a', ''],
     { provider: 'dropbox', url: 'https://www.dropbox.com/s/1/take.mov' },
@@ -339,6 +339,8 @@ test('fields of every type come back from a CSV file, and from the clipboard on 
     document.activeElement!.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }));
     return clipboardData.getData('text/plain');
   });
+  // So that no country takes it for thousands.
+  expect(text).toContain('\t1234.5670\t');
   await tables.show(table);
   await tables.cell('r2', 'Name').click();
   await keys('Escape');
