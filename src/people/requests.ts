@@ -22,6 +22,8 @@ export type NotificationActions = {
   read(data: { id: string }): void;
   /** Marks it as read, and shows what it is about. */
   open(data: { id: string }): void;
+  /** The user goes on where he is: what he has opened, and what hasn't come yet, need not come any more. */
+  stay(): void;
 };
 
 /** One's own, of the account. */

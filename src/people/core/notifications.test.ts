@@ -119,6 +119,18 @@ test('what is new comes with one sound and one notice, however often and by whic
   });
 });
 
+test('a notification that the user has left again, before it has come, doesn’t come', async () => {
+  const { request, heard } = computer(ilse);
+  notify(service.service, { kind: 'mention', board, by: mara.id, to: [ilse.id], about: randomUUID() });
+  const { notifications } = (await request('list')) as { notifications: { id: string }[] };
+  for (const isLeft of [true, false]) {
+    const opened = request('open', { id: notifications[0]!.id });
+    if (isLeft) await request('stay');
+    await opened;
+    expect(heard.includes(peopleMembers.onNotificationOpened.channel)).toBe(!isLeft);
+  }
+});
+
 test('after a change of the account, nothing is seen or heard of the last one', async () => {
   const { core, request, heard, notices, look, last, signIn } = computer(ilse);
   await look();

@@ -155,8 +155,13 @@ export function notificationService(options: NotificationOptions) {
     isLooking = false;
   }
 
+  /** The one that the user has opened last. */
+  let wanted: unknown;
+
   async function open(id: unknown): Promise<undefined> {
+    wanted = id;
     const found = (await fetchList()).find((each) => each.id === id);
+    if (wanted !== id) return;
     if (!found) throw new Error('This notification is no longer available.');
     const { record, board_id } = found;
     if (found.kind === 'table-assignment' && !record?.available)
@@ -166,6 +171,7 @@ export function notificationService(options: NotificationOptions) {
           : 'This record has been deleted or is no longer available.',
       );
     if (openBoard().team?.id !== board_id && !(await showBoard(board_id))) return;
+    if (wanted !== id) return;
     // Should it fail, the user still gets where he wants to, and finds it unread.
     await ask(session.api, notificationRoutes.read, { body: { id: found.id } }).catch(() => {});
     // The chat may be in a window of its own, and shows messages there.
@@ -186,6 +192,7 @@ export function notificationService(options: NotificationOptions) {
       await ask(session.api, notificationRoutes.read, { body: { id: String(id) } });
     },
     open: ({ id }) => open(id),
+    stay: () => void (wanted = undefined),
   };
 
   session.onChange(() => {

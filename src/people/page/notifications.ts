@@ -20,7 +20,11 @@ export function showNotifications(): void {
   const dialog = openPeopleDialog('Notifications', 'notifications');
   const fault = faultLine();
   const open = async (id: string): Promise<void> => {
-    if (await fault.attempt(() => openNotification(id))) dialog.close();
+    const stay = (): void => void call(board.notifications('stay')).catch(() => {});
+    dialog.addEventListener('close', stay);
+    const isOpened = await fault.attempt(() => openNotification(id));
+    dialog.removeEventListener('close', stay);
+    if (isOpened) dialog.close();
   };
 
   void fillLater(

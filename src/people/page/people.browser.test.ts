@@ -49,7 +49,7 @@ const page = await openPage(
 await prepare(page, () => {
   dialogs.installDialogDismiss();
   // As the chat does.
-  profiles.writers.add(async () => {});
+  profiles.writers.add(async () => () => {});
 });
 beforeEach(() => page.evaluate(() => void (core.asked.length = 0)));
 

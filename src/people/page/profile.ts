@@ -17,8 +17,8 @@ export type Place = { readonly id: string; readonly kind?: 'direct' | 'group' | 
 /** The user has changed his own. */
 export const profileChanged = announcement();
 
-/** Each shows the conversation with somebody, where there are conversations between people. */
-export const writers = openList<(id: string) => Promise<unknown>>();
+/** Each finds the conversation with somebody, where there are conversations between people, and answers the way there. */
+export const writers = openList<(id: string) => Promise<() => void>>();
 
 const profileIn = ({ id, kind }: Place, data: { user?: string }) =>
   call(
@@ -48,7 +48,12 @@ export function openProfile(id: string, place: Place): void {
       const head = make('div', { className: 'profile-head' }, avatar(profile), name);
       for (const write of writers) {
         const message = make('button', { type: 'button' }, 'Message');
-        message.addEventListener('click', () => write(id).catch(fault.say));
+        message.addEventListener('click', async () => {
+          let show: (() => void) | undefined;
+          if (!(await fault.attempt(async () => void (show = await write(id)), message)) || !dialog.open) return;
+          dialog.close();
+          show?.();
+        });
         head.append(message);
       }
       dialog.append(head, fault, ...linkButtons(profile));

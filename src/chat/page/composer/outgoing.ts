@@ -129,14 +129,6 @@ export function send(draft: Draft): void {
   void deliver(message);
 }
 
-/** Sends again what could not be sent there, in the order in which it was written. */
-export function retry({ id }: Pick<Message, 'id'>): void {
-  const place = outgoing.get(id)?.place.id;
-  for (const each of allOutgoing()) if (each.failed && !each.isRefused && each.place.id === place) void deliver(each);
-  // What was refused goes alone, when the user says so.
-  void deliver({ id });
-}
-
 /** By place: where something waits for the user to send it again, in whichever window. */
 export const unsentPlaces = (): Map<string, LocalMessage['place']> =>
   new Map(

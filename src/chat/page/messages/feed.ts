@@ -29,7 +29,7 @@ import {
 } from './loaded.ts';
 import type { MessageRow, Shown } from './message.ts';
 import { asSeen, ownChange } from './own-changes.ts';
-import { firstUnread, hasUnseen, isWatched, sawMessages, whenUsed } from './seen.ts';
+import { firstUnread, hasUnseen, isAnyUnread, isWatched, sawMessages, whenUsed } from './seen.ts';
 
 export type Feed = {
   readonly element: HTMLElement;
@@ -54,8 +54,8 @@ function withOutgoing({ messages }: MessagePage, thread: string | undefined): Sh
 
 /** In milliseconds. */
 const markedFor = 4000;
-/** Who comes back after weeks begins no further up than so many pages. */
-const mostPages = 8;
+/** Who comes back after weeks begins no further up than so many pages, unless it is an old question that has an answer. */
+const [mostPages, mostToQuestion] = [8, 50];
 
 export function messageFeed(): Feed {
   const back = make('button', { type: 'button', className: 'bare small', ariaLabel: 'Exit thread' });
@@ -145,15 +145,16 @@ export function messageFeed(): Feed {
     }
     // Until the newest have come, nobody knows what is unread.
     if (!isFresh || !hasUnseen()) return;
-    const first = firstUnread();
-    if (isBack && first && !threadId) {
-      if (first === main.messages[0] && main.hasMore && pagesRead++ < mostPages) {
+    if (isBack && !threadId) {
+      const first = firstUnread();
+      const isAbove = first ? first === main.messages[0] : isAnyUnread();
+      if (isAbove && main.hasMore && pagesRead++ < (first ? mostPages : mostToQuestion)) {
         void loadEarlier(false).catch(() => {});
         return;
       }
       // It may have come only now, and is still to be drawn.
-      if (!list.reach(first.id)) return;
-      const row = list.rows.get(first.id)?.element;
+      if (first && !list.reach(first.id)) return;
+      const row = first && list.rows.get(first.id)?.element;
       if (row && !list.follow.inView().includes(first.id)) list.follow.reveal(row, 0);
     }
     isBack = false;

@@ -12,7 +12,7 @@ import { openProfile } from '../../../people/page/profile.ts';
 import { validGif } from '../../gifs.ts';
 import type { Message } from '../../messages.ts';
 import { sharedLinks } from '../../shared-links.ts';
-import { retry, takeBack } from '../composer/outgoing.ts';
+import { deliver, takeBack } from '../composer/outgoing.ts';
 import { decorateEmoji } from '../emoji/text.ts';
 import { gifPicture } from '../gifs/picture.ts';
 import { isOnline } from '../inbox.ts';
@@ -157,7 +157,7 @@ function footOf(row: MessageRow): HTMLElement | undefined {
       element.addEventListener('click', () => void press(row.message));
       return element;
     };
-    const foot = make('div', { className: 'bc-unsent' }, button('Not sent - Retry', reason, retry));
+    const foot = make('div', { className: 'bc-unsent' }, button('Not sent - Retry', reason, deliver));
     if (isRefused) foot.append(button('Take back', 'Put it back into the field below', takeBack));
     return foot;
   }

@@ -54,6 +54,17 @@ test('a conversation opens at the first unread message, and only what stood in v
   await expect.poll(async () => (await reads()).at(-1)).toEqual(['Ilse', seq]);
 });
 
+test('a conversation opens at an old question whose answer is unread, however many messages have come since', async () => {
+  await page.evaluate(() => {
+    core.say(core.me, 'Which glaze?', { unreadReplies: 1, replies: 1 }, 'Matteo');
+    for (let at = 0; at < 600; at++) core.say(core.me, `${at}`, {}, 'Matteo');
+    const conversations = core.conversations.map((each) => ({ ...each, unread: each.id === 'Matteo' ? 1 : 0 }));
+    core.tell('onDirectInbox', { me: core.me, conversations, online: [] });
+    chat.conversationWanted.tell(conversations.find(({ id }) => id === 'Matteo')!);
+  });
+  await expect.poll(shown).toBe('Which glaze?');
+});
+
 test('whoever comes back after hours goes on where he was', async () => {
   await open();
   const before = (await reads()).length;

@@ -43,9 +43,18 @@ const isNews =
   ({ seq, mine, deleted }: Message): boolean =>
     seq > mark && !mine && !deleted;
 
-/** The first message that is to be read, among those that are loaded. */
+/** The first message that is to be read, or else that has replies to be read, among those that are loaded. */
 export const firstUnread = (): Message | undefined =>
-  context?.kind ? main.messages.find(isNews(markOf(context))) : undefined;
+  context?.kind
+    ? (main.messages.find(isNews(markOf(context))) ?? main.messages.find(({ unreadReplies }) => unreadReplies))
+    : undefined;
+
+/** Does the service count anything there that hasn't been read, loaded or not? */
+export function isAnyUnread(): boolean {
+  const known = context?.kind && conversations.find(({ id }) => id === context?.id);
+  // It may not know yet what has been read just now.
+  return !!known && known.unread > 0 && (known.readSeq ?? 0) >= markOf(known);
+}
 
 /** The service has been told of these already, or is about to be. */
 const mentionsRead = new Set<string>();
@@ -56,7 +65,8 @@ const mentions = () =>
   );
 
 /** Is there anything that a look could find? */
-export const hasUnseen = (): boolean => !!firstUnread() || !!root?.unreadReplies || mentions().length > 0;
+export const hasUnseen = (): boolean =>
+  !!firstUnread() || !!root?.unreadReplies || isAnyUnread() || mentions().length > 0;
 
 /** These stand in view: of the conversation, or of its open thread. */
 export function sawMessages(ids: ReadonlySet<string>, threadId?: string): void {

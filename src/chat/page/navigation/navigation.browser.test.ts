@@ -82,6 +82,24 @@ test('people are chosen for a new conversation, which then opens', async () => {
   await expect.poll(() => page.locator('dialog').count()).toBe(0);
 });
 
+test('whoever closes the dialog before the conversation has come stays where he is', async () => {
+  await page.evaluate(() => {
+    core.waiting.add('create');
+    chat.conversationWanted.tell(core.conversations[1]!);
+  });
+  await dms.click();
+  await page.getByText('+ New message').click();
+  await page.getByRole('checkbox', { name: 'Matteo' }).check();
+  await page.locator('dialog button[type=submit]').click();
+  await page.keyboard.press('Escape');
+  const before = await page.evaluate(() => core.asked.length);
+  await page.evaluate(() => core.waiting.clear());
+  // It finds out about the new conversation, and leaves it at that.
+  await expect.poll(() => page.evaluate((before) => core.asked.slice(before), before)).toContain('inbox');
+  await page.evaluate(() => new Promise((done) => setTimeout(done)));
+  expect(await title()).toBe('Kiln crew');
+});
+
 test('nothing is written to somebody whom the user hasn’t chosen', async () => {
   const input = page.locator('.bc-rich-input');
   await dms.click();
@@ -96,7 +114,7 @@ test('nothing is written to somebody whom the user hasn’t chosen', async () =>
   await page.keyboard.press('Enter');
 });
 
-test('what wasn’t sent can be found from anywhere, and goes in its order', async () => {
+test('what wasn’t sent can be found from anywhere, and each message goes again by itself', async () => {
   await page.evaluate(() => {
     core.failing.set('send', 'No connection.');
     chat.conversationWanted.tell(core.conversations[0]!);
@@ -112,7 +130,9 @@ test('what wasn’t sent can be found from anywhere, and goes in its order', asy
   await row.getByText('Not sent').waitFor();
   await page.evaluate(() => core.failing.clear());
   await row.click();
-  await page.getByText('Not sent - Retry').last().click();
-  await expect.poll(() => page.locator('.bc-unsent').count()).toBe(0);
+  for (const left of [1, 0]) {
+    await page.getByText('Not sent - Retry').first().click();
+    await expect.poll(() => page.locator('.bc-unsent').count()).toBe(left);
+  }
   await expect.poll(() => page.locator('.bc-text').allInnerTexts()).toEqual(['Late?', 'first', 'second']);
 });

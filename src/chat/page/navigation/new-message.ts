@@ -76,6 +76,8 @@ export function newMessage(): void {
       await readInbox();
       const conversation = conversations.find(({ id }) => id === made.conversation.id);
       if (!conversation) throw new Error('Conversation unavailable.');
+      // Whoever has closed it is writing elsewhere by now.
+      if (!dialog.open) return;
       dialog.close();
       conversationWanted.tell(conversation);
     } catch (error) {

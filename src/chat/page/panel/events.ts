@@ -2,7 +2,6 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import { call } from '../../../page/results.ts';
-import { closePeopleDialog } from '../../../people/page/dialog.ts';
 import { profileChanged, writers } from '../../../people/page/profile.ts';
 import type { ChatEvent } from '../../requests.ts';
 import { askPlace } from '../ask-chat.ts';
@@ -109,13 +108,11 @@ export function installChatEvents(): void {
   });
 }
 
-/** Shows the conversation with somebody, which begins with this if there is none. */
-async function writeTo(id: string): Promise<void> {
+/** The way to the conversation with somebody, which begins with this if there is none. */
+async function writeTo(id: string): Promise<() => void> {
   const { conversation } = await call(board.direct('create', { users: [id], name: '' }));
   // The chat's own window is told of it by what is known here.
   await readInbox();
-  closePeopleDialog();
-  conversationWanted.tell(
-    conversations.find((each) => each.id === conversation.id) ?? { ...conversation, kind: 'direct', name: '' },
-  );
+  const found = conversations.find((each) => each.id === conversation.id);
+  return () => conversationWanted.tell(found ?? { ...conversation, kind: 'direct', name: '' });
 }

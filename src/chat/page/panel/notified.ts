@@ -23,4 +23,6 @@ export function installNotified(): void {
     void show();
   });
   stateChanged.hear(() => void show());
+  // Its board can take seconds to come: whoever writes meanwhile stays where he is.
+  addEventListener('beforeinput', () => (wanted = undefined), true);
 }
