@@ -190,7 +190,7 @@ test('originals go to a Dropbox folder, go on after a break, and replace nothing
   model.next('It is there.');
   await say('Go on', first.id);
   clearInterval(agreeing);
-  expect([...questions.values()]).toEqual(['Upload these files to /Lamps in your Dropbox?']);
+  expect([...questions.values()]).toEqual(['Upload “Long.mp3” and “Taken.mp3” to /Lamps in your Dropbox?']);
   expect(parts).toBe(6);
   expect(sites.dropbox.files.get('/Lamps/Long.mp3')?.equals(whole)).toBe(true);
   expect(String(sites.dropbox.files.get('/Lamps/Taken.mp3'))).toBe('another’s');

@@ -25,7 +25,8 @@ export const captureAssistantState = (
   revision: number,
   boardKey: string | undefined,
   table?: unknown,
-): PlanIdentity => ({ scene, revision, boardKey, table, snapshot: shared(scene) });
+  snapshot = shared(scene),
+): PlanIdentity => ({ scene, revision, boardKey, table, snapshot });
 
 /** What to carry the plan out with, or a refusal because the board has changed where the plan looks. */
 export function refreshAssistantState(
@@ -44,7 +45,7 @@ export function refreshAssistantState(
     throw stale('The board changed while this action was being prepared. Retry to read its current state.');
   const now = shared(scene, snapshot);
   requireSame(plan.actions, snapshot, now);
-  return { scene, revision, boardKey, table, snapshot: now };
+  return captureAssistantState(scene, revision, boardKey, table, now);
 }
 
 /** Refuses actions whose objects, or what these lie in, were others when they were seen. */

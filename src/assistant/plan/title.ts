@@ -48,7 +48,7 @@ export function titleOf(actions: readonly Action[], board: Fields = {}): string 
   return all.map((text, at) => (at ? text[0]!.toLowerCase() + text.slice(1) : text)).join(', ') || 'Change nothing';
 }
 
-function listed(parts: readonly string[]): string {
+export function listed(parts: readonly string[]): string {
   const all = parts.length > most ? [...parts.slice(0, most), 'more'] : parts;
   return all.length > 1 ? `${all.slice(0, -1).join(', ')} and ${all.at(-1)}` : (all[0] ?? '');
 }

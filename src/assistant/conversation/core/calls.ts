@@ -6,16 +6,16 @@ import { fingerprint, sha256 } from '../../core/fingerprint.ts';
 import { toolResult } from '../../core/model-context.ts';
 import { registerReplay } from '../../core/receipts.ts';
 import { actionRow } from '../../plan/actions.ts';
-import { titleOf } from '../../plan/title.ts';
+import { listed, titleOf } from '../../plan/title.ts';
 import { validatePlan } from '../../plan/validation.ts';
 import { Refusal } from '../../refusal.ts';
 import { type Agreed, consentFor, isOpenSite, siteOf, siteQuestion } from '../consent.ts';
 import { type Job, jobsOf, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
 import { stepText } from '../steps.ts';
-import { isTool, type OwnTool, type ToolName, toolRow } from '../tool-rows.ts';
-import { read } from '../transcript.ts';
+import { isTool, toolRow } from '../tool-rows.ts';
 import { addOutput, type Call, failed } from './model-input.ts';
+import { createOwnTools } from './own-tools.ts';
 import type { ActiveRun, RuntimeOptions } from './parts.ts';
 import type { Questions } from './questions.ts';
 import { noteTold } from './seen.ts';
@@ -23,6 +23,8 @@ import type { Showing } from './showing.ts';
 import { isRequest } from './tools/tools.ts';
 
 export function createCalls({ store, tools, native }: RuntimeOptions, { show, write }: Showing, { ask }: Questions) {
+  const { own, openBoardNow } = createOwnTools(native);
+
   /** One after the other: the board carries out a call for the run's current one. */
   const use = (run: ActiveRun, call: Call): Promise<ToolResult> => {
     const result = run.calls.then(() => carryOut(run, call));
@@ -135,7 +137,17 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     return titleOf(actions, (await tools.inspect(run)).data);
   }
 
-  async function confirm(run: ActiveRun, name: string, title: string, args: Fields): Promise<void> {
+  /** An upload says which files it takes. */
+  async function withFiles(run: ActiveRun, question: string, { assetIds }: Fields): Promise<string> {
+    if (!isList(assetIds)) return question;
+    const { items } = (await tools.inspect(run)).data;
+    const chosen = (isList(items) ? items.map(fields) : []).filter(({ assetId }) => assetIds.includes(assetId));
+    const names = [...new Set(chosen.map(({ name }) => `“${isolated(String(name))}”`))];
+    return names.length ? question.replace('these files', () => listed(names)) : question;
+  }
+
+  async function confirm(run: ActiveRun, name: string, question: string, args: Fields): Promise<void> {
+    const title = await withFiles(run, question, args);
     const { authorizationMessageId: _, ...shown } = args;
     const details = { _meta: { tool_params: shown } };
     const { ofBoard, asks } = toolRow(name) ?? {};
@@ -222,34 +234,6 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     return receipt;
   }
 
-  /** Tools that are about the conversation itself. */
-  type Own = (run: ActiveRun, args: Fields) => unknown;
-  const own: Readonly<Record<OwnTool, Own> & Partial<Record<ToolName, Own>>> = {
-    read_conversation: (run, args) => read(run.session, run, args),
-
-    async use_current_board(run, args) {
-      asked(run, args);
-      const { boardKey, data } = await openBoardNow(run);
-      demand(args['boardKey'] === boardKey, 'Another board is open now. Inspect it and give its exact key.');
-      return settleOn(run, boardKey, data);
-    },
-
-    async open_board(run, args) {
-      asked(run, args);
-      const boardKey = String(args['boardKey'] ?? '');
-      const answer = await native(run.id, (await openBoardNow(run)).boardKey, 'open-board', { boardKey });
-      if (!answer.ok) throw new Error(answer.error);
-      const now = await openBoardNow(run);
-      return settleOn(run, now.boardKey, now.data);
-    },
-  };
-
-  async function openBoardNow(run: ActiveRun) {
-    const answer = await native(run.id, null, 'inspect', { only: 'name' });
-    if (!answer.ok) throw new Error(answer.error);
-    return answer.value;
-  }
-
   return { use, follow };
 }
 
@@ -273,23 +257,6 @@ const hasLookedSince = (session: StoredConversation, { finished = 0 }: Job): boo
     ({ name, status, started = 0 }) =>
       toolRow(name)?.looks && status === 'completed' && started >= Math.max(finished, performance.timeOrigin),
   );
-
-function asked(run: ActiveRun, args: Fields): void {
-  if (!isRequest(run, args['authorizationMessageId']))
-    throw new Refusal(
-      'Supply authorizationMessageId from the user’s message that asks for this board. Nothing else can authorise it.',
-      'BOARD_AUTHORIZATION_REQUIRED',
-    );
-}
-
-/** From here on the conversation is about that board. */
-function settleOn(run: ActiveRun, boardKey: string, data: Fields) {
-  const boardName = String(data['boardName'] ?? '');
-  run.session.boardKey = boardKey;
-  Object.assign(run, { boardKey, boardName, boardChangePending: false });
-  delete run.firstLook;
-  return { boardKey, boardName, instruction: 'Inspect this board afresh. Ids of other boards mean nothing here.' };
-}
 
 /** What the user has written himself: a widget's requests aren't his words. */
 const writtenIn = ({ messages }: StoredConversation): string[] =>

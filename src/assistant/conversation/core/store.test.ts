@@ -101,6 +101,7 @@ test('conversations of the earlier panel come along once, each to its owner', as
   await keep('b', { owner: 'ilse', id: 'b1', turns: [turn], at: 7 });
   await keep('c', { owner: 'mara', id: 'b2', turns: [], at: 9 });
   await writeFile(join(folder, 'earlier', `${'d'.repeat(64)}.enc`), 'damaged');
+  await writeFile(join(folder, 'earlier', `${'e'.repeat(64)}.enc`), await secrets().encrypt('No JSON'));
 
   const store = start();
   const { sessions } = await store.load('mara');

@@ -67,10 +67,10 @@ export function createStore({ folder, secrets, earlier, open = inThread }: Store
     const files = await readdir(earlier).catch(() => []);
     const found: StoredConversation[] = [];
     for (const name of files.filter((name) => /^[\da-f]{64}\.enc$/.test(name))) {
-      const text = await readFile(join(earlier, name))
+      const session = await readFile(join(earlier, name))
         .then(secrets.decrypt)
-        .catch(() => 'null');
-      const session = earlierConversation(owner, text);
+        .then((text) => earlierConversation(owner, text))
+        .catch(() => undefined);
       if (session && !known.has(session.id)) found.push(session);
     }
     return found;

@@ -12,7 +12,7 @@ import { uid } from '../../../page/ids.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
 import type { Look, NativeOperations, Stretch } from '../../native.ts';
 import { drawingContext, withoutDrawings } from '../../plan/board-context.ts';
-import type { PlanIdentity } from '../../plan/identity.ts';
+import { captureAssistantState, type PlanIdentity } from '../../plan/identity.ts';
 import type { Seen } from './knowledge.ts';
 
 export const boardKey = (): string => liveBoard() ?? scene.colorLibraryId;
@@ -34,11 +34,9 @@ export type BoardLook = { identity: PlanIdentity; data: Fields; state?: string; 
 /** The board's name alone, or also its tables, or everything. */
 export async function lookAtBoard({ only }: Look = {}): Promise<BoardLook> {
   const tables = await assistantTables();
-  const identity = {
-    ...{ scene, revision: changeCount, boardKey: boardKey() },
-    ...{ table: tables?.identity(), snapshot: standing() },
-  };
-  const seen = { board: identity.snapshot, table: tables?.seen() };
+  const now = standing();
+  const identity = captureAssistantState(scene, changeCount, boardKey(), tables?.identity(), now);
+  const seen = { board: now, table: tables?.seen() };
   const data = {
     ...{ boardName: sceneName, access: isViewer() ? 'viewer' : sceneAccess },
     ...(only !== 'name' && { table: tables?.context() }),

@@ -2,7 +2,7 @@
 // and keeps nothing: the conversation is ours, and the bridge's token says whose call it is.
 
 import { type Fields, fields } from '../../../../model/reading.ts';
-import { approvalResult, requestKind } from '../../approvals.ts';
+import { approvalResult, codexPolicy, requestKind } from '../../approvals.ts';
 import { inputOf } from '../model-input.ts';
 import type { Questions } from '../questions.ts';
 import { Codex, type CodexSetting } from './codex-tool.ts';
@@ -78,13 +78,13 @@ export const codexModel = (setting: CodexSetting, { ask }: Pick<Questions, 'ask'
       const others = Object.keys(fields(fields(config)['mcp_servers'])).filter(
         (name) => name !== 'quillfen' && !name.includes('.'),
       );
+      // The user's own mode counts where the tools are called, for all models alike.
+      const { approvalPolicy, approvalsReviewer, sandbox } = codexPolicy('automatic');
       const { thread } = await client.rpc('thread/start', {
         ephemeral: true,
         // No files, patches and commands, whatever the model is offered.
         environments: [],
-        approvalPolicy: 'on-request',
-        approvalsReviewer: 'user',
-        sandbox: 'read-only',
+        ...{ approvalPolicy, approvalsReviewer, sandbox },
         baseInstructions: instructions,
         developerInstructions: 'The app’s tools are those of mcp__quillfen. Use no others.',
         // Dotted keys: a whole table would take the place of that of the command line, and bring the shell back.

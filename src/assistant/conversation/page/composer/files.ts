@@ -18,6 +18,8 @@ export const attach = (attachment: Attachment): void => change({ attachments: [.
 
 async function attachFiles(files: Iterable<File>): Promise<void> {
   const { current } = state;
+  // What was wrong with the last one.
+  notify('');
   for (const file of files) {
     const { name, type, size } = file;
     if (/\.mp4$/i.test(name) || type === 'video/mp4') {
