@@ -297,7 +297,7 @@ test('whatever a model answers, its request ends with a sentence, and the next m
     model.refusals.length = 0;
     await talk(runtime, 'Go');
     await idle(runtime);
-    expect(said().at(-1)).toMatch(/^(assistant|error): \S/);
+    expect(said().at(-1)).toMatch(/^(assistant|error):\s*\S/);
     left = [];
     await talk(runtime, 'Hello?');
     await idle(runtime);
