@@ -6,8 +6,11 @@ import type { Item } from '../../../model/scene.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { writes } from '../../../page/keyboard.ts';
+import { toast } from '../../../page/toast.ts';
+import { accessChanged, refusal } from '../board/access.ts';
 import { boardChanged } from '../board/edits.ts';
 import { groupSelection, selected, selectedAnnotations, selectionChanged } from '../board/selection.ts';
+import { itemLocked } from '../board/shown.ts';
 import { tool, toolChanged } from '../board/tool.ts';
 import { isBlank } from '../view/targets.ts';
 import { viewportElement } from '../view/world.ts';
@@ -23,7 +26,7 @@ export function awaitFirstLetter(note: Item): void {
 
 export function installFirstLetter(): void {
   const work = { draw: isAwaited };
-  hearAll([selectionChanged, boardChanged, toolChanged], () => nextFrame(work));
+  hearAll([selectionChanged, boardChanged, toolChanged, accessChanged], () => nextFrame(work));
   // Before the editor hears them, which begins with them.
   document.addEventListener('compositionstart', ({ target }) => target === field && field?._edit(), true);
   document.addEventListener(
@@ -31,7 +34,8 @@ export function installFirstLetter(): void {
     (event) => {
       if (event.target !== field) return;
       if (event.data) field?._edit();
-      else event.preventDefault();
+      // Nobody stores what is written without that.
+      if (isBlank(event.target as Element)) event.preventDefault();
     },
     true,
   );
@@ -42,14 +46,23 @@ export function isFirstLetter(press: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey } = press;
   const isCommand = (ctrlKey || metaKey || altKey) && !press.getModifierState('AltGraph');
   const isLetter = key === 'Dead' || key === 'Process' || (key !== ' ' && writes(press));
-  return isLetter && !isCommand && isAwaited();
+  if (!isLetter || isCommand) return false;
+  if (isAwaited()) return true;
+  const reason = tool === 'select' && whyNot();
+  if (reason) toast(reason, true);
+  // The rest of the word isn't meant for the board either.
+  return !!reason;
 }
+
+/** Somebody else may have locked the note just now. */
+const whyNot = (): string | undefined =>
+  blank && (refusal() ?? (itemLocked(blank) ? 'Unlock this note to write in it.' : undefined));
 
 function isAwaited(): boolean {
   const isAlone = selected.size === 1 && !groupSelection.size && !selectedAnnotations.size;
   const isOpened = field && !isBlank(field);
   if (!isAlone || isOpened || !blank || !selected.has(blank.id) || blank.text) blank = undefined;
-  const next = (blank && tool === 'select' && noteText(blank.id)) || undefined;
+  const next = (blank && tool === 'select' && !whyNot() && noteText(blank.id)) || undefined;
   if (field !== next) {
     if (field && !isOpened) setBlank(field, false);
     if (next) setBlank(next, true);

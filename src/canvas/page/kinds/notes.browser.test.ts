@@ -5,6 +5,7 @@ import { holdWaits } from '../../../../tests/waits.ts';
 import type { Item } from '../../../model/scene.ts';
 
 declare const scene: typeof import('../board/scene.ts');
+declare const edits: typeof import('../board/edits.ts');
 declare const steps: typeof import('../board/steps.ts');
 declare const undoing: typeof import('../board/history.ts');
 declare const tools: typeof import('../board/tool.ts');
@@ -15,6 +16,7 @@ declare const typing: typeof import('../text/typing.ts');
 
 const board = await openBoard({
   scene: '../src/canvas/page/board/scene.ts',
+  edits: '../src/canvas/page/board/edits.ts',
   steps: '../src/canvas/page/board/steps.ts',
   undoing: '../src/canvas/page/board/history.ts',
   tools: '../src/canvas/page/board/tool.ts',
@@ -168,6 +170,17 @@ describe('a note that was just drawn', () => {
       });
     await (await input).send('Input.insertText', { text: '日本' });
     await expect.poll(shown).toEqual(['日本', 'text']);
+  });
+
+  test('takes nothing once somebody else has locked it, and says so', async () => {
+    await page.evaluate(() => {
+      const now = edits.now();
+      edits.receive({ ...now, items: now.items.map((item) => ({ ...item, locked: true })) });
+    });
+    await keys.type('bold');
+    expect(await shown()).toEqual(['', 'select']);
+    expect(await record()).toMatchObject({ locked: true });
+    expect(await page.textContent('#toast')).toContain('Unlock this note to write in it.');
   });
 
   test('moves, and is still waiting then', async () => {
