@@ -16,12 +16,17 @@ type Input = {
   FakeInput(type: number, detail: number, time: number, window: number, x: number, y: number): void;
 };
 
+/** What only other programs do. */
+type Windows = { CreateWindow(window: number, ...rest: unknown[]): void; DestroyWindow(window: number): void };
+
 export type Desktop = {
   display: string;
   /** Presses a button of the mouse, 1 is the left one, moves the pointer and lets go. */
   drag(button: number, from: Point, by: Point): Promise<void>;
   /** Presses keys together, in this order. */
   press(...names: (keyof typeof keys)[]): Promise<void>;
+  /** Another program opens a small window, which has the keyboard until it closes. Answers how to close it. */
+  openOther(): () => void;
   /** How many points of the screen have about this colour, red, green and blue. */
   pointsOf(colour: readonly number[]): Promise<number>;
 };
@@ -69,6 +74,13 @@ export async function startDesktop(): Promise<Desktop> {
     async press(...names) {
       for (const name of names) input.FakeInput(input.KeyPress, keys[name], 0, 0, 0, 0);
       for (const name of names.reverse()) input.FakeInput(input.KeyRelease, keys[name], 0, 0, 0, 0);
+    },
+    openOther() {
+      const program = client as typeof client & Windows;
+      const window = client.AllocID();
+      program.CreateWindow(window, screens[0].root, 0, 0, 100, 100, 0, 0, 0, 0, {});
+      client.MapWindow(window);
+      return () => program.DestroyWindow(window);
     },
     async pointsOf(colour) {
       const picture = await screen.picture(0, 0, size.w, size.h);

@@ -10,9 +10,12 @@ import { boardRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { settlePairing } from '../src/cloud/service/pairing.ts';
 import { closeSession } from '../src/cloud/service/sessions.ts';
-import { type App, startApp, until } from './app.ts';
+import { type App, startApp, startCore, until } from './app.ts';
+import { attach } from './attach.ts';
+import { startDesktop } from './desktop.ts';
 import { type Line, lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
+import { signIn } from './signed-in.ts';
 import { soon } from './soon.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -101,6 +104,46 @@ test('everybody works as if alone, and all see the same', async () => {
   await mara.page.keyboard.press('Control+z');
   await expect.poll(() => contents(ilse)).toEqual(['Ash']);
   await saved(mara);
+});
+
+// A test program that drives the page would pretend that it always has the focus.
+test.runIf(process.platform === 'linux')('who works in another program sees beside it what the others do', async () => {
+  const id = await teamBoard();
+  const ilse = await open(1, id);
+  await writeNote(ilse, 'Ring the florist');
+  const { display, openOther } = await startDesktop();
+  const profile = mkdtempSync(join(folder, 'beside-'));
+  const { core, ended, port } = await startCore({ profile, display, env: await signIn(profile, people[0]!) });
+  try {
+    const mara = await attach(port);
+    await mara.run((id) => board.openLinkedBoard(id), id);
+    const texts = () => mara.run(() => [...document.querySelectorAll('.note')].map((note) => note.textContent));
+    await expect.poll(texts).toEqual(['Ring the florist']);
+    const press = async (): Promise<void> => {
+      const place = () => {
+        const { x, y } = document.querySelector('.note')!.getBoundingClientRect();
+        return [x + 8, y + 8] as const;
+      };
+      const [x, y] = await mara.run(place);
+      await mara.mouse('Pressed', x, y, 'left');
+      await mara.mouse('Released', x, y, 'left');
+    };
+    await press();
+    await expect.poll(() => mara.run(() => document.body.classList.contains('writing'))).toBe(true);
+    await mara.send('Input.insertText', { text: 'First: ' });
+    const close = openOther();
+    await expect.poll(() => mara.run(() => document.hasFocus())).toBe(false);
+    await writeNote(ilse, 'Oak or ash?');
+    await expect.poll(texts, { timeout: 20_000 }).toContain('Oak or ash?');
+    await expect.poll(() => contents(ilse)).toContain('First: Ring the florist');
+    close();
+    await expect.poll(() => mara.run(() => document.body.classList.contains('writing'))).toBe(true);
+    await mara.send('Input.insertText', { text: 'today, ' });
+    await expect.poll(() => contents(ilse)).toContain('First: today, Ring the florist');
+  } finally {
+    core.kill();
+    await ended;
+  }
 });
 
 test('pictures come along, once, and are there the next day', async () => {
