@@ -24,12 +24,20 @@ let folder = tmpdir();
 /** On the disk of the user's own files, if possible. */
 export const copyInto = (place: string): void => void (folder = place);
 
-/** Where the disk can share the bytes, a copy takes neither time nor room. */
+/**
+ * A file that is written over in its place, as many programs do, is lost but for a copy. Where the disk can share the
+ * bytes, that takes neither time nor room; else so many files of so many bytes get one until the next save.
+ */
+const [mostCopies, largestCopy] = [20, 2 ** 26];
+
 export async function holdFile(original: FileVersion): Promise<void> {
   const key = keyOf(original);
   if (held.size >= most || held.has(key)) return;
   const copy = join(folder, randomUUID());
-  const isCopy = await copyFile(original.path, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE).then(
+  const copies = [...held.values()].filter((each) => each.isCopy).length;
+  const isCheap = copies < mostCopies && Number.parseInt(original.version ?? '', 10) <= largestCopy;
+  const way = isCheap ? constants.COPYFILE_FICLONE : constants.COPYFILE_FICLONE_FORCE;
+  const isCopy = await copyFile(original.path, copy, constants.COPYFILE_EXCL | way).then(
     () => true,
     () => false,
   );
