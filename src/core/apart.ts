@@ -1,7 +1,7 @@
 // Programs of ours that go on when the application has ended.
 
 import { spawn } from 'node:child_process';
-import { closeSync, openSync } from 'node:fs';
+import { closeSync, openSync, readFileSync } from 'node:fs';
 
 type Apart = {
   /** The Node.js that runs it, if not our own. */
@@ -17,7 +17,7 @@ type Apart = {
   appends?: boolean;
 };
 
-/** Answers whether it has ended again. */
+/** Answers, once it has ended again, what it has said last: the reason if it couldn't start. */
 export function startApart({
   node = process.execPath,
   program,
@@ -26,7 +26,7 @@ export function startApart({
   env,
   log,
   appends,
-}: Apart): () => boolean {
+}: Apart): () => string | undefined {
   const output = openSync(log, appends ? 'a' : 'w', 0o600);
   const started = spawn(node, [program, ...args], {
     cwd: folder,
@@ -39,5 +39,5 @@ export function startApart({
   started.unref();
   let isOver = false;
   for (const end of ['exit', 'error']) started.once(end, () => (isOver = true));
-  return () => isOver;
+  return () => (isOver ? (readFileSync(log, 'utf8').trim().split('\n').at(-1) ?? '') : undefined);
 }

@@ -6,6 +6,7 @@ import { assetType } from '../media/media-types.ts';
 import type { Change, Shared } from '../model/changes.ts';
 import { isText } from '../model/reading.ts';
 
+export const portIsTaken = 'The collaboration port is already in use by another program.';
 export const protocolVersion = 3;
 /** On the loopback address alone. */
 export const usualPort = 43187;

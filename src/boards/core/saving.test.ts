@@ -672,6 +672,7 @@ test('a board keeps each version of a file that was dropped, whatever has been w
 
 test('when nothing has kept a medium that is written over, the board has what is there, and says so', async () => {
   const { id, path } = await picture('o');
+  releaseFiles([...heldFiles().keys()]);
   await overwrite(path, 'the coast by night');
   for (const times of [1, 2]) {
     await saver.autosave(boardWith(id));

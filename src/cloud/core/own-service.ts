@@ -10,6 +10,7 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises';
 import { startApart } from '../../core/apart.ts';
+import { fileFailure } from '../../core/file-failure.ts';
 import { proxyEnvironment } from '../../platform/network.ts';
 import {
   endGuest,
@@ -53,7 +54,7 @@ export function ownService(program: string, folder: string): ServiceAddress {
     }
   }
 
-  const start = async (): Promise<() => boolean> =>
+  const start = async (): Promise<() => string | undefined> =>
     startApart({
       ...{ program, folder, log: join(folder, 'service.log') },
       args: ['--folder', folder, '--rest-after', String(patience)],
@@ -62,7 +63,7 @@ export function ownService(program: string, folder: string): ServiceAddress {
 
   async function find(): Promise<string> {
     let settings = makeSettings(folder);
-    let hasEnded = () => true;
+    let lastWords: () => string | undefined = () => '';
     const ended = new Set<number>();
     const { mtimeMs } = statSync(program);
     const isOlder = ({ guest }: Introduction): boolean => !!guest && guest.built < mtimeMs;
@@ -73,16 +74,23 @@ export function ownService(program: string, folder: string): ServiceAddress {
         // It knows nothing of what this application may ask of it.
         if (!ended.has(met.guest.pid)) endGuest(met.guest);
         ended.add(met.guest.pid);
-      } else if (hasEnded()) {
+      } else if (lastWords() !== undefined) {
         // Another window may have been faster, and its service is on the way.
         if (starts) await wait(500);
         if (starts++ === 4) break;
-        hasEnded = await start();
+        lastWords = await start();
       }
       // A start may move the port.
       settings = readSettings(folder) ?? settings;
     }
-    throw new Error('The online service of this computer does not start. You can still work on a local canvas.');
+    const why = lastWords();
+    throw new Error(
+      [
+        'The online service of this computer does not start.',
+        ...(why ? [why] : []),
+        'You can still work on a local canvas.',
+      ].join(' '),
+    );
   }
 
   return {
@@ -92,7 +100,7 @@ export function ownService(program: string, folder: string): ServiceAddress {
       if (known) await turn();
       known ??= find().catch((error) => {
         known = undefined;
-        throw error;
+        throw fileFailure(error, `use the folder ${folder} of the online service`);
       });
       return known;
     },

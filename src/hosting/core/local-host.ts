@@ -9,7 +9,7 @@ import { readAnswer } from '../../cloud/core/cloud-fetch.ts';
 import { startApart } from '../../core/apart.ts';
 import { type Fields, fields } from '../../model/reading.ts';
 import { proof } from '../../service/settings.ts';
-import { protocolVersion, usualPort } from '../wire.ts';
+import { portIsTaken, protocolVersion, usualPort } from '../wire.ts';
 import { callHost } from './ask-host.ts';
 
 /** Of the built application in the folder `app`. Tests have ports of their own. */
@@ -64,7 +64,7 @@ async function ownSecret(host: LocalHost, { told, challenge }: Found): Promise<s
   return told['proof'] === proof({ key: admin }, host.port, challenge) ? admin : undefined;
 }
 
-const taken = (): Error => new Error('The collaboration port is already in use by another program.');
+const taken = (): Error => new Error(portIsTaken);
 
 /** Fails if another program answers in the place of this user's host. */
 export async function requireOwnHost(host: LocalHost): Promise<void> {
@@ -79,14 +79,15 @@ export async function runningHost(host: LocalHost): Promise<{ server: string; ad
   let found = await health(host, 1000);
   const isNew = !found;
   if (isNew) {
-    const hasEnded = startApart({
+    const lastWords = startApart({
       ...{ program, folder, args: [folder, String(port)], log: join(folder, 'host.log'), appends: true },
       node: process.env['PELLITON_NODE'],
     });
-    for (const end = Date.now() + longestStart; !found && !hasEnded() && Date.now() < end; ) {
+    for (const end = Date.now() + longestStart; !found && lastWords() === undefined && Date.now() < end; ) {
       await wait(150);
       found = await health(host, 500);
     }
+    if (!found && lastWords()) throw new Error(lastWords());
   }
   const admin = found && (await ownSecret(host, found));
   if (!admin) throw taken();

@@ -105,7 +105,8 @@ export class Store {
     // What was being written when the host was killed.
     for (const name of readdirSync(this.#blobs)) if (name.endsWith('.part')) rmSync(join(this.#blobs, name));
     this.#database = new Database(join(directory, 'boards.sqlite'));
-    for (const table of tables) this.#database.run(`CREATE TABLE IF NOT EXISTS ${table}`);
+    // Earlier hosts have made these without a version.
+    this.#database.migrate([{ name: 'hosted', tables: tables.map((table) => `CREATE TABLE IF NOT EXISTS ${table}`) }]);
   }
 
   create(name: unknown, user: unknown): { board: string; token: string } {
