@@ -156,12 +156,8 @@ export class Spreadsheet {
     const { cells = [], left: from = 0 } = this.#copied ?? {};
     // It would add records.
     if (!cells.length || top + cells.length > this.#cells.length) return [];
-    const isOne = cells.length === 1 && cells[0]!.length === 1;
-    const places = isOne
-      ? this.#range()
-      : cells.flatMap((line, y) => line.map((_, x) => ({ y: top + y, x: left + x })));
-    const valueAt = ({ y, x }: Place) =>
-      isOne ? converted(cells[0]![0]!, from, x) : converted(cells[y - top]![x - left]!, from + x - left, x);
+    const places = cells.flatMap((line, y) => line.map((_, x) => ({ y: top + y, x: left + x })));
+    const valueAt = ({ y, x }: Place) => converted(cells[y - top]![x - left]!, from + x - left, x);
     if (places.every((place) => place.x < names.length && valueAt(place) !== undefined))
       this.#change(places, (place) => valueAt(place)!);
     return ['Control+v'];

@@ -12,7 +12,7 @@ import { display } from '../cells/display.ts';
 import { dropRefused } from '../cells/refused.ts';
 import { writtenValue } from '../cells/typed-value.ts';
 import { shown } from '../state/records.ts';
-import { type Bounds, bounds, type CellAt, clearCells } from '../state/selection.ts';
+import { bounds, type CellAt, clearCells } from '../state/selection.ts';
 import { isBusy, place, save, state, stepped, table } from '../state/tables.ts';
 import { keepAdded } from '../state/view.ts';
 import { cellReader } from './read-back.ts';
@@ -98,15 +98,11 @@ async function paste(copies: Copied['texts'], ours?: Copied): Promise<void> {
   const [rows, fields] = [unfolded, columns].map((list) => list.map(({ id }) => id)) as [string[], string[]];
   // Records, people and media of another board are unknown here.
   const known = ours?.from === place!.key ? ours.cells : [];
-  const [[only, ...more] = [], ...lines] = copies;
-  const isOne = only !== undefined && !more.length && !lines.length;
-  // One cell goes into each of the range, as does what is typed there.
-  const block = isOne ? sized(at, only) : copies;
   // Our own texts are plain; spreadsheets copy numbers and dates as they show them.
   const read = cellReader(table(), state?.members, ours ? (_, text) => text : undefined);
   const pasted = withCalculationCache(() =>
-    pasteBlock(table(), rows, fields, at.top, at.left, block, (to, text, y, x) => {
-      const from = isOne ? known[0]?.[0] : known[y]?.[x];
+    pasteBlock(table(), rows, fields, at.top, at.left, copies, (to, text, y, x) => {
+      const from = known[y]?.[x];
       const value = from && !isPlain(to) && isAlike(from.column, to) ? stored(from.row, from.column.id) : undefined;
       // A name may be made of other fields.
       const isTaken = value !== undefined && (holds(to.type) !== 'text' || value === text);
@@ -114,14 +110,10 @@ async function paste(copies: Copied['texts'], ours?: Copied): Promise<void> {
     }),
   );
   const row = (y: number): string => rows[at.top + y] ?? '';
-  dropRefused(block.flatMap((line, y) => line.map((_, x) => ({ row: row(y), column: fields[at.left + x]! }))));
+  dropRefused(copies.flatMap((line, y) => line.map((_, x) => ({ row: row(y), column: fields[at.left + x]! }))));
   keepAdded(table(), pasted);
   await save(pasted);
 }
-
-/** A block as large as the range, with one text in all of its cells. */
-const sized = ({ top, bottom, left, right }: Bounds, text: string): string[][] =>
-  Array.from({ length: bottom - top + 1 }, () => Array<string>(right - left + 1).fill(text));
 
 const isAlike = (a: Column, b: Column): boolean =>
   a.type === b.type &&

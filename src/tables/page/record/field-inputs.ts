@@ -44,13 +44,20 @@ const take = (column: Column, input: unknown): Value => coerce(column, input, st
 
 function plainInput(column: Column): FieldInput {
   const field = make('input', { ariaLabel: column.name, autocomplete: 'off', dir: 'auto' });
-  if (['number', 'seconds'].includes(holds(column.type))) field.inputMode = 'decimal';
+  const isNumber = ['number', 'seconds'].includes(holds(column.type));
+  if (isNumber) field.inputMode = 'decimal';
   if (holds(column.type) === 'timecode') field.placeholder = 'HH:MM:SS:FF';
   pasteWritten(field, column);
   return {
     element: field,
     write: (value) => void (field.value = writtenValue(column, value)),
-    read: () => take(column, typedValue(column, field.value)),
+    read() {
+      try {
+        return take(column, typedValue(column, field.value));
+      } catch (error) {
+        throw isNumber ? new Error(`Check ${isolated(column.name)}.`, { cause: error }) : error;
+      }
+    },
   };
 }
 
