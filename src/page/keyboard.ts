@@ -10,7 +10,13 @@ import { beforeNextKey } from './next-key.ts';
 /** Does the key write something? Some write two letters at once, as on Arabic keyboards. */
 export const writes = ({ key }: { readonly key: string }): boolean => key.length === 1 || key > '\u007f';
 
-type Panel = { readonly take: () => void /** Where the keyboard was. */; before?: Element };
+type Panel = {
+  readonly take: () => void;
+  /** Whether it has taken the place of all that is beside it: then nothing else gets the keyboard by itself. */
+  readonly covers?: () => boolean;
+  /** Where the keyboard was. */
+  before?: Element;
+};
 
 const panels = new Map<Element, Panel>();
 /** The panel that was used last, unless the user has gone on elsewhere. */
@@ -24,9 +30,9 @@ let pointed = new WeakMap<EventTarget, () => void>();
  * The keyboard stays in this panel as long as it is seen and nothing beside it is pressed. `write` puts the cursor where the
  * user writes there: what is typed on a button is meant for that place, too.
  */
-export function keepKeyboard(panel: HTMLElement, write?: () => void): void {
+export function keepKeyboard(panel: HTMLElement, write?: () => void, covers?: () => boolean): void {
   follow();
-  panels.set(panel, { take: write ?? (() => panel.focus({ preventScroll: true })) });
+  panels.set(panel, { take: write ?? (() => panel.focus({ preventScroll: true })), ...(covers && { covers }) });
   if (!write) return;
   panel.addEventListener('keydown', (event) => {
     const { target, key, ctrlKey, metaKey, altKey } = event;
@@ -89,6 +95,13 @@ export function leaveNoKeys(): void {
 /** Nobody has chosen what has the focus now: whoever closes may give it back to where it was. */
 export const isKeyboardFree = (): boolean => [document.body, substitute].includes(document.activeElement);
 
+/** The innermost. */
+function panelOf(place: Element | null): Element | undefined {
+  let at = place;
+  while (at && !panels.has(at)) at = at.parentElement;
+  return at ?? undefined;
+}
+
 let isFollowing = false;
 
 function follow(): void {
@@ -96,9 +109,10 @@ function follow(): void {
   isFollowing = true;
   const note = ({ target }: Event): void => {
     if (!(target instanceof Element)) return;
-    const panel = [...panels.keys()].find((each) => each.contains(target));
+    const panel = panelOf(target);
     // Dialogs and menus stand beside the panel that has opened them.
-    if (panel || !target.closest('dialog, [popover]')) current = panel;
+    if (panel || !target.closest('dialog, [popover]'))
+      current = panel ?? [...panels].find(([, { covers }]) => covers?.())?.[0];
   };
   const hold = (): void => {
     // A page in a frame would take the keyboard back from the one around it.
@@ -106,6 +120,7 @@ function follow(): void {
     const { take, before } = panels.get(current)!;
     if (isUsable(current)) take();
     else if (before instanceof HTMLElement && isUsable(before)) before.focus({ preventScroll: true });
+    else panels.get(panelOf(current.parentElement)!)?.take();
     substitute = document.activeElement;
   };
   addEventListener('pointerdown', note, true);

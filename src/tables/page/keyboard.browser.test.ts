@@ -24,6 +24,108 @@ const shots = tableOf(
   ['Bowl', 17],
 );
 
+const keys = async (...all: string[]) => {
+  for (const key of all) await page.keyboard.press(key);
+};
+const names = async () => (await view.rows()).map(({ Name }) => Name);
+
+test('keys are for what has the focus: the details of a record, an edge, or a cell', async () => {
+  await view.show(shots);
+  await view.cell('r1', 'Name').click();
+  await keys('Escape', 'Shift+F10');
+  await page.getByRole('menuitem', { name: 'Row details / linked assets' }).click();
+  const details = page.getByRole('region', { name: 'Record details' });
+  await details.waitFor();
+  // Nothing has been chosen there yet.
+  await keys('Backspace', 'Delete', 'x', 'Control+a', 'Backspace');
+  expect(await page.evaluate(() => getSelection()!.isCollapsed)).toBe(true);
+  await details.getByText('Name', { exact: true }).click();
+  await keys('Control+a', 'Backspace', ...'Hall', 'Tab', 'Control+a');
+  await view.saved();
+  expect(await view.rows()).toMatchObject([
+    { Name: 'Hall', Takes: 8 },
+    { Name: 'Bowl', Takes: 17 },
+  ]);
+  // Marked words are copied, not the cell behind them.
+  await details.locator('summary').evaluate((words) => getSelection()!.selectAllChildren(words));
+  const isCopied = await page.evaluate(() => {
+    const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), bubbles: true, cancelable: true });
+    getSelection()!.anchorNode!.parentElement!.dispatchEvent(event);
+    return event.defaultPrevented;
+  });
+  expect(isCopied).toBe(false);
+  await keys('Escape');
+  await details.waitFor({ state: 'hidden' });
+
+  // The way back leads to the cell.
+  await keys('ArrowDown', '!', 'Enter');
+  await page.click('.table-sidebar-toggle');
+  await page.locator('.project-sidebar-divider').focus();
+  await keys('Delete', 'Tab', 'Delete');
+  expect(await page.locator('.project-main :focus').count()).toBe(1);
+  await page.click('.table-sidebar-toggle');
+  await view.saved();
+  expect(await names()).toEqual(['Hall', 'Bowl!']);
+});
+
+test('no key reaches the board behind the tables', async () => {
+  await view.show(shots);
+  await view.cell('r1', 'Name').click();
+  await keys('Escape');
+  await page.evaluate(
+    (picture) => {
+      boardEdits.edit(() => boardScene.scene.items.push(picture));
+      selection.setSelection([picture.id]);
+    },
+    item('a', { x: 300, y: 300 }),
+  );
+  const before = await board.text();
+  await page.locator('#titlebar').click({ position: { x: 400, y: 4 } });
+  await keys('ArrowDown', 'Delete');
+  await view.saved();
+  // The bar has nothing to do with them, the active cell has.
+  expect([await board.text(), await names()]).toEqual([before, ['Stair', undefined]]);
+  await page.locator('#titlebar button:visible').first().focus();
+  await keys('Delete', 'v', 'Control+d');
+  expect([await board.text(), await names()]).toEqual([before, ['Stair', undefined]]);
+});
+
+test('Ctrl+A marks nothing in a cell that is only selected', async () => {
+  await view.show(shots);
+  await view.cell('r1', 'Name').click();
+  await keys('Escape', 'Control+a', 'x', 'Enter');
+  await view.saved();
+  expect(await names()).toEqual(['Stairx', 'Bowl']);
+});
+
+test('Tab takes what was typed into a list, and goes on with the next field', async () => {
+  const fields = {
+    Name: 'text',
+    Client: { type: 'record', targetTable: 'Clients' },
+    Takes: 'number',
+    Tags: { type: 'multi', options: ['Red', 'Blue'] },
+    Note: 'text',
+  } as const;
+  await view.show(tableOf('Shots', fields, ['Stair']), tableOf('Clients', { Name: 'text' }, ['Paper Moon'], ['Tide']));
+  await view.cell('r1', 'Name').click();
+  await keys('Escape', 'Tab', ...'Pap', 'Enter', 'Tab', '9', 'Tab', ...'red', 'Enter', 'Shift+Tab', 'Tab');
+  await keys(...'red', 'Tab', 'a', 'Shift+Tab', ...'blue', 'Tab', 'b', 'Enter');
+  await view.saved();
+  expect(await view.rows()).toEqual([{ Name: 'Stair', Client: ['r1'], Takes: 9, Tags: ['Red', 'Blue'], Note: 'ab' }]);
+  expect(await view.rows(1)).toHaveLength(2);
+});
+
+test('records that a search hides are not deleted without a question', async () => {
+  await view.show(shots);
+  await page.getByLabel('Select all rows').check();
+  await page.getByLabel('Find in table').fill('Bowl');
+  await page.getByText('2 selected, 1 not shown').waitFor();
+  await page.getByText('Delete selected').click();
+  await page.getByText("1 of the 2 selected records can't be seen now.").waitFor();
+  await keys('Enter');
+  expect(await names()).toEqual(['Stair', 'Bowl']);
+});
+
 test('whatever was pressed in the tables, the next word is written there or nowhere', {
   timeout: 900_000,
 }, async () => {

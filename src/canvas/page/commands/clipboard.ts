@@ -10,6 +10,7 @@ import { groupSelection, selected, selectedAnnotations, selectedItems } from '..
 import { addTextNote } from '../kinds/new-note.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { editable } from '../view/targets.ts';
+import { isCovered } from '../view/world.ts';
 import { addImported, holdForImport, selectionLeft } from './import.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 
@@ -78,7 +79,7 @@ export async function copyOriginalFile(): Promise<void> {
 
 /** The system's own copying and pasting, wherever no text is meant. */
 export function installClipboard(): void {
-  const isText = ({ target }: Event): boolean => editable(target) || !!findBesideBoard('dialog[open]');
+  const isText = ({ target }: Event): boolean => editable(target) || isCovered() || !!findBesideBoard('dialog[open]');
   // Linux also pastes at each click of the middle button, which here moves the board.
   let isClick = false;
   addEventListener('pointerup', ({ button }) => {

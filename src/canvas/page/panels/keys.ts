@@ -20,7 +20,7 @@ import { isFirstLetter } from '../kinds/first-letter.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { nodes } from '../view/items.ts';
 import { editable, isBlank } from '../view/targets.ts';
-import { viewportElement } from '../view/world.ts';
+import { isCovered, viewportElement } from '../view/world.ts';
 import { menusClose } from './menu-entries.ts';
 
 const tools: Partial<Record<ActionId, Tool>> = {
@@ -47,6 +47,9 @@ const fixed: Readonly<Record<string, () => void>> = {
 /** Held down, all others would go on and off, or copy without end. */
 const repeating = /^(undo|redo|zoom-in|zoom-out|\[|\]|Arrow.*)$/;
 
+/** The board's file is that of its tables, too. */
+export const ofFile: ReadonlySet<string | undefined> = new Set(['new', 'open', 'save', 'save-as']);
+
 /** The browser closes these itself. */
 const above = 'dialog[open], [popover="auto"]:popover-open';
 
@@ -61,7 +64,10 @@ export function installKeys(): void {
   addEventListener('blur', () => hold(false));
   // What was used with the mouse must not keep the keys: Space would press the tool's button again, and not pan once
   // the brush has another size.
-  handOn(mouseControls, () => viewportElement().focus({ preventScroll: true }));
+  handOn(mouseControls, () => {
+    if (isCovered()) (document.activeElement as HTMLElement).blur();
+    else viewportElement().focus({ preventScroll: true });
+  });
 }
 
 function boardKeydown(event: KeyboardEvent): void {
@@ -87,6 +93,7 @@ function boardKeydown(event: KeyboardEvent): void {
   const id = shortcutAction(pressed);
   // The browser's own paste follows, and brings copied files along.
   if (id === 'paste' && chord(pressed) === 'Ctrl+V') return;
+  if (isCovered() && !ofFile.has(id)) return;
   const name = id ?? chord(pressed);
   const action = id ? actionOf(id) : defaultChord(pressed) ? undefined : key === ' ' ? () => hold(true) : fixed[name];
   if (!action) return;

@@ -12,6 +12,7 @@ import { reviewId } from '../board/shown.ts';
 import { interaction } from '../gestures/gesture.ts';
 import { nodes } from '../view/items.ts';
 import { editable, isUi } from '../view/targets.ts';
+import { isCovered } from '../view/world.ts';
 import { menusClose } from './menu-entries.ts';
 
 const menus = later(
@@ -43,8 +44,8 @@ export function installRightClick(board: HTMLElement): void {
   );
   addEventListener('keydown', (event) => {
     const asks = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
-    if (!asks || event.defaultPrevented || reviewId || editable(event.target) || findBesideBoard('dialog[open]'))
-      return;
+    if (!asks || event.defaultPrevented || reviewId || isCovered()) return;
+    if (editable(event.target) || findBesideBoard('dialog[open]')) return;
     event.preventDefault();
     void run(openByKey)();
   });

@@ -17,6 +17,9 @@ const few = 100;
 
 export const viewportElement = (): HTMLElement => document.getElementById('viewport')!;
 
+/** Tables may lie over the board: then nothing on it is changed by a key, nor by what is pasted. */
+export const isCovered = (): boolean => !viewportElement().checkVisibility({ visibilityProperty: true });
+
 export function installWorld(): void {
   const view = viewportElement();
   const world = document.getElementById('world')!;

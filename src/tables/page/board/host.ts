@@ -2,5 +2,6 @@
 
 export { press } from '../../../canvas/page/board/command-table.ts';
 export { boardLeaves, boardLoaded, sceneName } from '../../../canvas/page/board/scene.ts';
-export { type Mode, modes } from '../../../canvas/page/gestures/order.ts';
+export { ofFile } from '../../../canvas/page/panels/keys.ts';
 export { editable } from '../../../canvas/page/view/targets.ts';
+export { isCovered } from '../../../canvas/page/view/world.ts';

@@ -6,8 +6,9 @@ import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating, placeBeside } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
+import { toast } from '../../../page/toast.ts';
 import { folded } from '../../../text/folded.ts';
-import { leaveByTab } from './leave-by-tab.ts';
+import { leaveCell } from '../grid/keys.ts';
 
 export type Pick = {
   /** '' stands for no value, in lists of which one is picked. */
@@ -24,7 +25,8 @@ export type PickList = {
   readonly title: string;
   /** Above the list, in place of the title. */
   readonly caption?: string;
-  readonly options: readonly Pick[];
+  /** Without them, `update` brings them. */
+  readonly options?: readonly Pick[];
   readonly selected: readonly string[];
   readonly isMultiple?: boolean;
   readonly isReadOnly?: boolean;
@@ -47,7 +49,13 @@ const most = 100;
 
 export function openPickList(list: PickList): OpenPickList {
   const { beside, title, isMultiple = false, isReadOnly = false } = list;
-  let { options } = list;
+  let { options = [] } = list;
+  let isFilling = !list.options;
+  /** Who picks by name doesn't wait until the records are there, or the last pick has been stored. */
+  const waiting: (() => void)[] = [];
+  const goOn = (): void => {
+    while (waiting.length && !isPending && !isFilling) waiting.shift()!();
+  };
   let chosen: readonly string[] = list.selected;
   let isPending = false;
   /** Settles when the last pick has been stored, or refused. */
@@ -65,8 +73,10 @@ export function openPickList(list: PickList): OpenPickList {
   const find = make('label', { className: 'project-find' }, icon('search'), search);
   element.append(heading, chips, find, rows, status);
 
-  /** Matches the search. */
-  let found: readonly Pick[] = [];
+  const matches = (text: string): readonly Pick[] => {
+    const wanted = folded(text);
+    return options.filter(({ name, description = '' }) => folded(`${name} ${description}`).includes(wanted));
+  };
   const draw = (): void => {
     const isStill = isPending || isReadOnly;
     chips.replaceChildren(
@@ -78,8 +88,7 @@ export function openPickList(list: PickList): OpenPickList {
         return chip;
       }),
     );
-    const wanted = folded(search.value);
-    found = options.filter(({ name, description = '' }) => folded(`${name} ${description}`).includes(wanted));
+    const found = matches(search.value);
     rows.replaceChildren(...found.slice(0, most).map((option) => rowOf(option, isStill)));
     if (!found.length) rows.append(make('p', {}, 'No matching options'));
     if (found.length > most) rows.append(make('p', {}, 'Showing 100 matches. Narrow your search.'));
@@ -116,6 +125,7 @@ export function openPickList(list: PickList): OpenPickList {
   const settle = (text: string): void => {
     isPending = false;
     status.textContent = text;
+    goOn();
     if (!isOpen) return;
     draw();
     search.focus({ preventScroll: true });
@@ -173,23 +183,47 @@ export function openPickList(list: PickList): OpenPickList {
     element.append(create);
   }
 
-  /** Who picks by name doesn't wait until the last pick has been stored. */
-  let picks: Promise<void> = Promise.resolve();
-  const pickFirst = (): void => {
-    const [first] = found;
-    if (first) picks = picks.then(() => stored).then(() => pick(first));
+  /** What the user did last in this list, if anything. */
+  let last: 'letter' | 'pick' | undefined;
+  for (const picked of [chips, rows]) picked.addEventListener('click', () => (last = 'pick'));
+  const pickFirst = (isLeaving = false): void => {
+    const text = search.value;
+    last = 'pick';
+    waiting.push(() => {
+      const [first] = matches(text);
+      if (!first && isLeaving) toast('No matching options', true);
+      // Whoever leaves takes nothing back.
+      if (first && !(isLeaving && chosen.includes(first.id))) pick(first);
+    });
+    goOn();
   };
 
-  search.addEventListener('input', draw);
+  search.addEventListener('input', () => {
+    last = 'letter';
+    draw();
+  });
   element.addEventListener('keydown', (event) => {
     const { key, target } = event;
     if (event.isComposing) return;
-    if (key === 'Enter' && target === search) pickFirst();
+    const isInSearch = target === search;
+    const options = [...rows.querySelectorAll<HTMLElement>('[role="option"]:enabled')];
+    if (key === 'Tab' || (key === 'Enter' && isInSearch && last === 'pick')) {
+      // What is typed next is for the next field, never for a button here.
+      if (last === 'letter') pickFirst(true);
+      close();
+      // Beside a button, the browser goes on from there.
+      if (!anchor.matches('td')) return;
+      leaveCell(event);
+    } else if (key === 'Enter' && isInSearch) pickFirst();
     else if (key === 'ArrowDown' || key === 'ArrowUp') {
-      const all = [...rows.querySelectorAll<HTMLElement>('[role="option"]:enabled')];
+      const all = [...options, ...element.querySelectorAll<HTMLElement>('.pick-create:enabled')];
       const at = all.indexOf(document.activeElement as HTMLElement);
-      const next = key === 'ArrowDown' ? at + 1 : at < 0 ? all.length - 1 : at - 1;
+      const next = key === 'ArrowDown' ? at + 1 : at < 0 ? options.length - 1 : at - 1;
       all.at(next % all.length)?.focus();
+    } else if (!isInSearch && (key === 'ArrowRight' || key === 'ArrowLeft')) {
+      const { nextElementSibling: next, previousElementSibling: before } = target as Element;
+      const beside = key === 'ArrowRight' ? next : before;
+      if (list.open && beside instanceof HTMLButtonElement) beside.focus();
     } else return;
     event.preventDefault();
     event.stopPropagation();
@@ -214,7 +248,6 @@ export function openPickList(list: PickList): OpenPickList {
       removeEventListener('scroll', follow, { capture: true });
     },
   });
-  if (anchor.matches('td')) leaveByTab(element, close);
   search.focus({ preventScroll: true });
 
   return {
@@ -222,6 +255,8 @@ export function openPickList(list: PickList): OpenPickList {
     close,
     update(next, caption) {
       options = next;
+      isFilling = false;
+      goOn();
       if (caption) heading.textContent = caption;
       draw();
     },

@@ -1,5 +1,6 @@
 // The panel itself: the places for all that belongs to a table, drawn once a frame when something has changed. It stands
-// beside the board's element, so no gesture of the board meets it, and takes its turn with keys.
+// beside the board's element, so no gesture of the board meets it, nor any key: the view's own are heard by the view, from
+// within it alone, and the panel has what is left.
 
 import { showOrganize } from '../../../chrome/page/board-tabs.ts';
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
@@ -8,12 +9,13 @@ import { clamp } from '../../../model/clamp.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { copyInTurn } from '../../../page/copy-in-turn.ts';
 import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
+import { closeNewest } from '../../../page/escape.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { isWriting, keepKeyboard, takeKeyboard } from '../../../page/keyboard.ts';
 import { dayBegan } from '../../../page/new-day.ts';
 import { run } from '../../../page/results.ts';
 import { counted } from '../../../text/counted.ts';
-import { boardLeaves, editable, modes, press } from '../board/host.ts';
+import { boardLeaves, editable, isCovered, ofFile, press } from '../board/host.ts';
 import { objectsChanged, withCaches } from '../board/objects.ts';
 import { tableBoardSplit } from '../board/split.ts';
 import { exportRows } from '../grid/csv.ts';
@@ -86,7 +88,9 @@ export function installShell(): void {
     ...elements(beside),
   );
   document.getElementById('viewport')!.after(panel);
-  keepKeyboard(panel);
+  keepKeyboard(panel, undefined, () => isOpen && isCovered());
+  // Whatever isn't pressed or written itself leaves the keyboard to the view.
+  panel.addEventListener('focus', () => views.shown()?.element.focus({ preventScroll: true }));
 
   // Files that nothing here takes aren't for the board behind it.
   hearDrag(panel, (event) => {
@@ -145,55 +149,36 @@ export function installShell(): void {
   // Whoever only stands in a cell wants to see what the others do.
   occupations.add(() => panel.contains(document.activeElement) && editable(document.activeElement));
   occupations.add(() => !!findBesideBoard('dialog[open]'));
-  modes.add({ key });
-  for (const type of ['copy', 'cut', 'paste'] as const) {
-    document.addEventListener(type, (event) => isMine(event) && copyInTurn(event), true);
-    document.addEventListener(type, (event) => {
-      if (!isMine(event) || (type !== 'paste' && isTextBeside(event))) return;
-      event.stopPropagation();
-      if (!editable(event.target)) views.shown()?.[type]?.(event);
-    });
-  }
+  panel.addEventListener('keydown', key);
+  // What is pressed here is nothing for the board.
+  for (const type of ['keydown', 'copy', 'cut', 'paste'] as const)
+    panel.addEventListener(type, (event) => event.stopPropagation());
+  for (const type of ['copy', 'cut', 'paste'] as const) panel.addEventListener(type, copyInTurn, true);
+  // The browser tells those of copying and pasting who hold the marked text, wherever the focus is.
+  panel.addEventListener('focusin', ({ target }) => {
+    const place = target as HTMLElement;
+    if (!editable(place) && !place.contains(getSelection()!.anchorNode)) getSelection()!.collapse(place, 0);
+  });
 }
 
 const recordCount = (seen: number, all: number): string =>
   seen === all ? counted(all, 'record') : `${seen} of ${all} records`;
 
-/** Whether an event is the panel's: from within it, or from the board or nowhere while it covers the board. */
-function isMine({ target }: Event): boolean {
-  if (!isOpen) return false;
-  // Copying and pasting name the text that was pressed last, wherever the focus is.
-  const place = editable(target) ? (target as Node) : document.activeElement;
-  const covers = !document.body.classList.contains('project-board-split');
-  return panel.contains(place) || (covers && (place === document.body || byId('viewport').contains(place)));
-}
-
-/** Text that is marked outside the panel, in a message for instance, is what its reader means to copy. */
-const isTextBeside = ({ target }: Event): boolean =>
-  !getSelection()?.isCollapsed && !panel.contains(target as Node | null);
-
-/** The board's file is that of its tables, too. */
-const ofFile: ReadonlySet<string | undefined> = new Set(['new', 'open', 'save', 'save-as']);
-
-function key(event: KeyboardEvent): boolean {
-  if (!isMine(event)) return false;
+/** What the view has left, and no field is for. */
+function key(event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.isComposing) return;
   const action = shortcutAction(event);
-  const isCommand = event.ctrlKey || event.metaKey;
-  if (action && isCommand && ofFile.has(action) && !findBesideBoard('dialog[open]')) {
-    event.preventDefault();
-    if (!event.repeat) void run(press)(action);
-    return true;
+  const isText = editable(event.target);
+  const letter = event.ctrlKey || event.metaKey ? latinKey(event).toLowerCase() : '';
+  const step = isText ? undefined : historyStep(event);
+  if (letter && ofFile.has(action)) {
+    if (!event.repeat) void run(press)(action!);
+  } else if (letter === 'f') panel.querySelector<HTMLInputElement>('.project-find > input')?.select();
+  else if (step) void run(tableHistory)(step);
+  else if (event.key === 'Escape') {
+    if (findBesideBoard('dialog[open], [popover="auto"]:popover-open') || !closeNewest()) return;
   }
-  if (isCommand && latinKey(event).toLowerCase() === 'f') {
-    event.preventDefault();
-    panel.querySelector<HTMLInputElement>('.project-find > input')?.select();
-    return true;
-  }
-  if (editable(event.target) || findBesideBoard('dialog[open], [popover="auto"]:popover-open')) return true;
-  const step = historyStep(event);
-  if (step) {
-    event.preventDefault();
-    void run(tableHistory)(step);
-  } else views.shown()?.key?.(event);
-  return true;
+  // It would mark all words of the window.
+  else if (letter !== 'a' || isText) return;
+  event.preventDefault();
 }

@@ -37,7 +37,7 @@ const paste = (text: string) =>
     document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   }, text);
 
-test('a change that moves its record, or hides it, leaves the keys where they were', async () => {
+test('a record that a change would move or hide stays where it is until the user leaves it', async () => {
   const all = ['Arch', 'Bowl', 'Cup', 'Dome', 'Elm'];
   const show = async (view: object) => {
     const state = { type: 'choice', options: ['Open', 'Done'] } as const;
@@ -59,23 +59,24 @@ test('a change that moves its record, or hides it, leaves the keys where they we
   await keys('D', 'Escape', 'ArrowDown');
   expect(await selected()).toBe('r4 State : r4 State');
 
-  // A value that is picked hides the record: the list stays where it is, and the keys go on with the next.
+  // What is typed next is for the record whose value has just been picked, though the view has no such ones.
   await show({ filters: [{ column: 'State', operator: 'any-of', values: ['Open'] }] });
   await tables.cell('r2', 'State').locator('button').click();
-  const list = page.locator('.project-pick-list');
-  const place = await list.boundingBox();
-  await list.getByText('Done').click();
-  await expect.poll(() => tables.cell('r2', 'State').count()).toBe(0);
+  await keys('D', 'Shift+Tab', '!', 'Enter');
   await tables.saved();
-  expect(await list.boundingBox()).toMatchObject({ x: place!.x, y: place!.y });
-  await keys('Escape');
-  expect(await selected()).toBe('r3 State : r3 State');
-  await keys('ArrowLeft', '!', 'Enter');
-  await tables.saved();
-  expect([await column('Name'), await selected()]).toEqual([
-    ['Arch', 'Bowl', 'Cup!', 'Dome', 'Elm'],
-    'r4 Name : r4 Name',
+  expect([await column('Name'), await column('State'), await selected()]).toEqual([
+    ['Arch', 'Bowl!', 'Cup', 'Dome', 'Elm'],
+    ['Open', 'Done', 'Open', 'Open', 'Open'],
+    'r3 Name : r3 Name',
   ]);
+  await expect.poll(() => tables.cell('r2', 'State').count()).toBe(0);
+
+  // Nor do three presses empty three records.
+  await page.evaluate(() => tableView.updateView({ query: 'e', filters: [] }));
+  await tables.cell('r4', 'Name').click();
+  await keys('Escape', 'Backspace', 'Backspace', 'Backspace');
+  await tables.saved();
+  expect(await column('Name')).toEqual(['Arch', 'Bowl!', 'Cup', undefined, 'Elm']);
 });
 
 test('a field that goes while a cell of it is active leaves the keys in the one beside it', async () => {
@@ -212,8 +213,8 @@ test('a range is filled, emptied, copied and pasted, calculated cells left alone
   await keys('Escape', 'Shift+ArrowDown', 'Shift+ArrowRight');
   await paste('12\r\n');
   await tables.saved();
-  expect(await column('Note')).toEqual(['12', '12', 'two\nlines', 'new']);
-  expect(await column('Takes')).toEqual([12, 12, 5, 6]);
+  expect(await column('Note')).toEqual(['12', 'cd', 'two\nlines', 'new']);
+  expect(await column('Takes')).toEqual([8, undefined, 5, 6]);
 });
 
 test('copied cells keep more than their texts: links, instants and linked records', async () => {

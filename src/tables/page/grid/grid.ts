@@ -1,10 +1,12 @@
 // The records as a grid. Only the lines and fields in view are in the page, and a few beside them.
 
 import { make } from '../../../page/elements.ts';
+import { handOn } from '../../../page/keyboard.ts';
 import { run } from '../../../page/results.ts';
 import { type Row as Line, rowList } from '../../../page/row-list.ts';
 import { toast } from '../../../page/toast.ts';
 import { type GridLine, gridLines } from '../../views/grid-lines.ts';
+import { editable } from '../board/host.ts';
 import { cellKind } from '../cells/kinds.ts';
 import { editedName, nameMode } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
@@ -32,7 +34,7 @@ const leftAt = new Map<string, { readonly to: ScrollToOptions; readonly active: 
 
 export function gridView(): TableView {
   const head = gridHead();
-  const element = make('div', { className: 'project-grid-wrap', role: 'grid' }, head.element);
+  const element = make('div', { className: 'project-grid-wrap', role: 'grid', tabIndex: -1 }, head.element);
   const nothing = make('p', { className: 'project-no-match', role: 'status' });
   const showLines = rowList(element, { beyond, hasKeys: false });
   element.append(nothing);
@@ -145,8 +147,15 @@ export function gridView(): TableView {
     drawLines();
   };
 
+  /** The active cell has the keyboard, in place of whatever else in the grid it was left to. */
+  const focusCell = (): void => cellOf(range?.end)?.focus({ preventScroll: true });
+  element.addEventListener('focus', focusCell);
+  handOn('td[data-row] :is(button, input[type="checkbox"])', () => element.focus({ preventScroll: true }), element);
+
   /** Whoever `asks` for it by a key or a double-click is told why, if the cell can't be changed. */
   const edit = (typed?: string, at = range?.end, asks = false): void => {
+    // It may have been scrolled away.
+    if (typed !== undefined) reveal();
     const cell = cellOf(at);
     const row = shown().unfolded.find(({ id }) => id === at?.row);
     const column = shown().columns.find(({ id }) => id === at?.column);
@@ -172,6 +181,7 @@ export function gridView(): TableView {
   };
 
   const draw = (): void => {
+    leaveHidden();
     if (!drawing) {
       [seen.width, seen.height] = [element.clientWidth, element.clientHeight];
       setRoom(seen.width);
@@ -194,18 +204,15 @@ export function gridView(): TableView {
       awaited = undefined;
       if (range?.end.row === row && range.end.column === column) edit();
     }
-    leaveHidden();
-    if (lastActive?.end === range?.end) return;
+    const isMoved = lastActive?.end !== range?.end;
     lastActive = range;
-    if (!range) return;
-    reveal();
-    const focused = document.activeElement;
-    const isFree = !focused || focused === document.body || focused.contains(element) || element.contains(focused);
-    const cell = cellOf(range.end);
+    if (isMoved) reveal();
+    const focused = document.activeElement!;
+    const isFree = focused === document.body || element.contains(focused) ? isMoved : focused.contains(element);
     // A word that an input method has begun in the cell before goes into this one, once it is whole.
-    const isComposing = focused?.matches('.blank.project-cell-editing');
-    if (isFree && !isComposing && !cell?.contains(focused)) cell?.focus({ preventScroll: true });
-    if (isEditing) edit();
+    const isComposing = focused.matches('.blank.project-cell-editing');
+    if (isFree && !isComposing && !cellOf(range?.end)?.contains(focused)) focusCell();
+    if (isMoved && isEditing) edit();
   };
 
   dragRows(element);
@@ -223,6 +230,28 @@ export function gridView(): TableView {
     if (row && !(event.target as Element).closest('input:not([type="checkbox"]), textarea')) openRecordMenu(row, event);
   });
 
+  element.addEventListener('keydown', (event) => {
+    // Buttons, ticks and handles have keys of their own.
+    if (!(event.target as Element).matches('td[data-row], .project-grid-wrap')) return;
+    // What was typed before this frame counts already.
+    if (lastActive?.end !== range?.end) draw();
+    const isOurs = gridKey(event, {
+      edit: (typed) => edit(typed, range?.end, true),
+      composes,
+      openMenu: () => openRecordMenu(range!.end.row, cellOf(range!.end)!),
+      page: Math.max(1, Math.floor((seen.height - headHeight) / 28) - 1),
+    });
+    if (isOurs) event.stopPropagation();
+  });
+  for (const [type, act] of [
+    ['copy', copyCells],
+    ['cut', run(cutCells)],
+    ['paste', run(pasteCells)],
+  ] as const)
+    element.addEventListener(type, (event) => {
+      if (!editable(event.target) && element.contains(document.activeElement)) void act(event);
+    });
+
   return {
     element,
     draw,
@@ -233,18 +262,6 @@ export function gridView(): TableView {
       stopPointer();
       stopSections();
     },
-    key(event) {
-      // What was typed before this frame counts already.
-      if (lastActive?.end !== range?.end) draw();
-      return gridKey(event, {
-        edit: (typed) => edit(typed, range?.end, true),
-        composes,
-        page: Math.max(1, Math.floor((seen.height - headHeight) / 28) - 1),
-      });
-    },
-    copy: copyCells,
-    cut: run(cutCells),
-    paste: run(pasteCells),
   };
 }
 

@@ -1,4 +1,4 @@
-// The keys of the grid while no cell is being edited.
+// The keys of a selected cell, while it is not being edited.
 
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { chord, latinKey } from '../../../chrome/shortcut-table.ts';
@@ -12,16 +12,18 @@ type Grid = {
   edit(typed: string): void;
   /** Does this key belong to an input method? */
   composes(event: KeyboardEvent): boolean;
+  /** Opens the menu of the active cell's record. */
+  openMenu(): void;
   /** How many records are in view. */
   readonly page: number;
 };
 
 /** Answers whether the key was for the grid. */
 export function gridKey(event: KeyboardEvent, grid: Grid): boolean {
-  if (isOnCell(event) && grid.composes(event)) return true;
+  if (grid.composes(event)) return true;
   // The first letter goes into the field that it opens.
-  if (isLetter(event) && activePlace() && isOnCell(event)) {
-    grid.edit(event.key);
+  if (isLetter(event)) {
+    if (activePlace()) grid.edit(event.key);
     if (!(document.activeElement as Element).matches('input, textarea')) event.preventDefault();
     return true;
   }
@@ -32,39 +34,32 @@ export function gridKey(event: KeyboardEvent, grid: Grid): boolean {
 
 const isLetter = (event: KeyboardEvent): boolean => writes(event) && !event.ctrlKey && !event.metaKey && !event.altKey;
 
-/** Buttons, ticks and handles have keys of their own. */
-const isOnCell = ({ target }: KeyboardEvent): boolean => !(target as Element).closest('button, input, [role="button"]');
-
-function handled(event: KeyboardEvent, { edit, page }: Grid): boolean {
+function handled(event: KeyboardEvent, { edit, openMenu, page }: Grid): boolean {
   const { key, shiftKey, altKey } = event;
-  const isCommand = event.ctrlKey || event.metaKey;
-  const at = activePlace();
-  if (!at || !isOnCell(event) || altKey) return false;
+  if (!range || altKey) return false;
   const { unfolded, columns } = shown();
   const [bottom, end] = [unfolded.length - 1, columns.length - 1];
-  if (isCommand) {
+  const at = activePlace();
+  const go = (y: number | undefined, x: number | undefined): void => {
+    if (at) selectPlace({ y: y ?? at.y, x: x ?? at.x }, shiftKey);
+    else moveCell({ y: 0, x: 0 });
+  };
+  if (event.ctrlKey || event.metaKey) {
     const letter = latinKey(event).toLowerCase();
     const edge = edges[key];
-    if (edge)
-      selectPlace(
-        { y: edge.y === undefined ? at.y : edge.y * bottom, x: edge.x === undefined ? at.x : edge.x * end },
-        shiftKey,
-      );
+    if (edge) go(edge.y && edge.y * bottom, edge.x && edge.x * end);
     else if (letter === 'd') void run(fillCells)('down');
     else if (letter === 'r') void run(fillCells)('right');
-    else if (letter === 'a') {
-      selectPlace({ y: 0, x: 0 });
-      selectPlace({ y: bottom, x: end }, true);
-    } else return false;
+    else return false;
     return true;
   }
   const step = steps[key];
   if (step) moveCell({ y: step.y * (key.startsWith('Page') ? page : 1), x: step.x }, shiftKey);
-  else if (key === 'Tab') moveOn(shiftKey ? -1 : 1);
-  else if (key === 'Enter') moveCell({ y: shiftKey ? -1 : 1, x: 0 });
-  else if (key === 'Home' || key === 'End') selectPlace({ y: at.y, x: key === 'Home' ? 0 : end }, shiftKey);
+  else if (key === 'Tab' || key === 'Enter') leaveCell(event);
+  else if (key === 'Home' || key === 'End') go(undefined, key === 'Home' ? 0 : end);
   else if (key === 'Delete' || key === 'Backspace') void run(clearCells)();
   else if (key === 'F2') edit('');
+  else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) openMenu();
   else return false;
   return true;
 }
@@ -91,8 +86,7 @@ const edges: Readonly<Record<string, { readonly y?: 0 | 1; readonly x?: 0 | 1 }>
 /** To the next field, and from the last one to the next record; from the very last to the first field of its record. */
 function moveOn(by: 1 | -1): void {
   const { columns } = shown();
-  const x = columns.findIndex(({ id }) => id === range?.end.column);
-  const isLast = !columns[x + by];
+  const isLast = !columns[(activePlace()?.x ?? 0) + by];
   moveCell(isLast ? { y: by, x: by * (1 - columns.length) } : { y: 0, x: by });
 }
 

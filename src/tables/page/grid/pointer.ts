@@ -30,9 +30,9 @@ export function selectByPointer(grid: HTMLElement, edit: (cell: CellId, asks?: b
       if (!isInRange(cell)) selectCell(cell);
       return;
     }
-    // Text isn't selected, and the focus goes where the grid puts it.
+    // Text isn't selected.
     event.preventDefault();
-    (document.activeElement as HTMLElement | null)?.blur();
+    target.closest('td')!.focus({ preventScroll: true });
     pressed = { ...cell, isMoved: false, isAdding: event.shiftKey };
     // Whoever writes into one of several selected cells writes into all of them.
     if (event.shiftKey || !(isInRange(cell) && takesText(cell.column))) selectCell(cell, { extend: event.shiftKey });

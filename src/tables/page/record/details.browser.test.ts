@@ -61,7 +61,7 @@ test('the panel stays open while something in it can not be stored, and says why
   const length = field('Length').getByRole('textbox');
   await length.fill('-5');
   await panel.getByText('Close', { exact: true }).click();
-  await expect.poll(status).toBe('Invalid Length');
+  await expect.poll(status).toBe('Check Length.');
   expect(await panel.isVisible()).toBe(true);
   await length.fill('5');
   await panel.getByText('Close', { exact: true }).click();

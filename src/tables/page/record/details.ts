@@ -59,7 +59,8 @@ export function recordDetails(): Block {
     if (!row) return;
     for (const part of parts) if (part.isDirty?.()) await part.store?.();
     await settledInJournal();
-    const [fault] = faults.values();
+    const [[wrong, fault] = []] = faults;
+    wrong?.element.querySelector('input')?.focus();
     if (fault || parts.some((part) => part.isDirty?.()))
       throw new Error(fault || 'Finish the record edit before leaving.');
   };

@@ -67,7 +67,7 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
   };
 
   const list = openPickList({
-    ...{ beside, title: column.name, caption: 'Loading records…', options: [], selected: linkedIds(row, column) },
+    ...{ beside, title: column.name, caption: 'Loading records…', selected: linkedIds(row, column) },
     ...{ isMultiple: most > 1, isReadOnly: isCellLocked(row, column), save: store },
     async open(id) {
       if (targetBoard) return openSharedRecord(column, id);

@@ -35,13 +35,17 @@ const wide: ReadonlySet<Type> = new Set<Type>([
   ...(['daterange', 'datetimerange', 'datetime', 'photos', 'notes', 'longtext', 'multi', 'linked', 'link'] as const),
 ]);
 
+const fields = ':is(input, textarea, select):enabled';
+
 type Parts = { readonly elements: HTMLElement[]; readonly parts: Part[] };
 
 export function recordParts(row: Row, report: Report): Parts {
   const parts: Part[] = [];
   const sectionOf = (name: string, part: Part, isWide = false, action?: HTMLElement): HTMLElement => {
     parts.push(part);
-    const heading = make('h3', {}, make('span', { dir: 'auto', title: name }, name), ...(action ? [action] : []));
+    const label = make('span', { dir: 'auto', title: name }, name);
+    label.addEventListener('click', () => part.element.querySelector<HTMLElement>(fields)?.focus());
+    const heading = make('h3', {}, label, ...(action ? [action] : []));
     return make(
       'section',
       { className: isWide ? 'record-field wide' : 'record-field', ariaLabel: name },

@@ -4,6 +4,7 @@ import { clamp } from '../../../model/clamp.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
+import { keepKeyboard } from '../../../page/keyboard.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { divider } from '../chrome/divider.ts';
 
@@ -28,8 +29,9 @@ export function sidePanel(label: string, close: () => unknown): SidePanel {
   const cross = iconButton(button('', close), 'close', 'Close record details')!;
   const header = make('header', {}, heading, status, actions, cross);
   const body = make('div', { className: 'record-body' });
-  const element = make('section', { className: 'record-panel', ariaLabel: label }, header, body);
+  const element = make('section', { className: 'record-panel', ariaLabel: label, tabIndex: -1 }, header, body);
   element.append(resizeHandle(element));
+  keepKeyboard(element);
   return {
     ...{ element, body, status, actions },
     name: (table, record) => heading.replaceChildren(make('span', {}, table), ' / ', make('b', {}, record)),

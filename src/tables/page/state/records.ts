@@ -13,7 +13,7 @@ import { boardNow } from '../board/objects.ts';
 import { display } from '../cells/display.ts';
 import { drawnText, yesOrNo } from '../cells/drawn-text.ts';
 import { found } from './search.ts';
-import { state, table } from './tables.ts';
+import { place, state, table } from './tables.ts';
 import { newRows, type View, view } from './view.ts';
 
 export type Shown = {
@@ -27,7 +27,30 @@ export type Shown = {
   readonly columns: readonly Column[];
 };
 
-let last: { readonly from: readonly unknown[]; readonly view: View; readonly shown: Shown } | undefined;
+let last:
+  | { readonly home: string; readonly from: readonly unknown[]; readonly view: View; readonly shown: Shown }
+  | undefined;
+
+/** The records that the user is at, as they were when he came to them. */
+let held: ReadonlyMap<string, Row> = new Map();
+let heldFor = '';
+
+/**
+ * Whatever is changed in these, they stay in view and where they are until the user is at other `cells`, or the view has
+ * other settings. Only another section counts at once.
+ */
+export function holdRecords(cells: string, ids: readonly string[]): void {
+  const { unfolded, places } = shown();
+  const rowOf = (id: string): Row | undefined => unfolded[places.get(id) ?? -1];
+  const next = new Map(cells === heldFor ? held : []);
+  for (const id of ids) {
+    const row = held.get(id) ?? rowOf(id);
+    if (row) next.set(id, row);
+  }
+  if ([...held].some(([id, row]) => !next.has(id) && rowOf(id) !== row)) last = undefined;
+  held = next;
+  heldFor = cells;
+}
 
 /** Another object whenever a record or a field is another one, or what they are calculated from. */
 export function shown(): Shown {
@@ -39,8 +62,12 @@ export function shown(): Shown {
       columns.some(({ type }) => ofBoard.has(type) || holds(type) === 'asset'),
     ) && boardNow();
   const from = [rows, columns, sections, timeZone, members, relatedTables, board];
-  const isSame = last?.from.every((part, at) => part === from[at]) && differInSizes(last.view, view);
-  if (!isSame) last = { from, view, shown: withCalculationCache(() => work(table(), view)) };
+  // Copies of a board have the same records.
+  const home = `${place!.key} ${table().id}`;
+  const isAlike = last?.home === home && differInSizes(last.view, view);
+  if (!isAlike) held = new Map();
+  const isSame = isAlike && last!.from.every((part, at) => part === from[at]);
+  if (!isSame) last = { home, from, view, shown: withCalculationCache(() => work(table(), view)) };
   return last!.shown;
 }
 
@@ -56,7 +83,15 @@ export function differInSizes(a: View, b: View): boolean {
 
 function work(table: Table, view: View): Shown {
   const { query, sortColumn, sortDirection = 1, hidden } = view;
-  let rows = found(table, query);
+  /** Records by what the view takes in their place. */
+  const now = new Map<Row, Row>();
+  const all = table.rows.map((row) => {
+    const before = held.get(row.id);
+    if (!before || before === row || before.sectionId !== row.sectionId) return row;
+    now.set(before, row);
+    return before;
+  });
+  let rows = found(table, all, query);
   const sorted = table.columns.find(({ id }) => id === sortColumn);
   if (sorted) rows = rows.toSorted((a, b) => compareCells(table, a, b, sorted, display) * sortDirection);
   rows = filterRows(table, rows, view, (row, column) => filteredBy(row, column));
@@ -66,10 +101,11 @@ function work(table: Table, view: View): Shown {
   if (view.view === 'schedule' && assignees.length && people.length)
     rows = rows.filter((row) => people.some(({ id }) => assignees.includes(stored(row, id) as string)));
   const present = new Set(rows);
-  const added = table.rows.filter((row) => newRows.has(row.id) && !present.has(row));
+  const added = all.filter((row) => newRows.has(row.id) && !present.has(row));
   const groups = groupRows(table, [...rows, ...added], view);
   const grouped = view.sections ? undefined : table.columns.find(({ id }) => id === view.groupBy);
   if (grouped) for (const group of groups) group.name = headingOf(group, grouped);
+  if (now.size) for (const group of groups) group.rows = group.rows.map((row) => now.get(row) ?? row);
   const columns = kept(table.columns.filter(({ id }) => !hidden.includes(id)));
   const collapsed = new Set(view.collapsed);
   const open = groups.filter(({ key, hidden: isHidden }) => !isHidden && !collapsed.has(key));

@@ -20,9 +20,9 @@ let board: unknown;
 let fields: readonly Column[] = [];
 let zone: string | undefined;
 
-export function found(table: Table, query: string): Row[] {
+export function found(table: Table, rows: Row[], query: string): Row[] {
   const wanted = folded(query);
-  if (!wanted) return table.rows;
+  if (!wanted) return rows;
   if (searched !== table || board !== boardNow()) now = new WeakMap();
   searched = table;
   board = boardNow();
@@ -39,7 +39,7 @@ export function found(table: Table, query: string): Row[] {
     return text.includes(wanted);
   };
   const [isIn, isShown] = [has(own, kept), has(now, read)];
-  return table.rows.filter((row) => isIn(row) || isShown(row));
+  return rows.filter((row) => isIn(row) || isShown(row));
 }
 
 const textOf = (row: Row, columns: readonly Column[]): string => folded(columns.flatMap(textsOf(row)).join(between));

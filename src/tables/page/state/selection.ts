@@ -2,7 +2,6 @@
 // records are sorted anew or others add some.
 
 import { clamp } from '../../../model/clamp.ts';
-import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
@@ -11,7 +10,8 @@ import { editCellBatch } from '../../values/cell-batch.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { display } from '../cells/display.ts';
 import { dropRefused } from '../cells/refused.ts';
-import { differInSizes, shown } from './records.ts';
+import { openRecordId } from './open-record.ts';
+import { differInSizes, holdRecords, shown } from './records.ts';
 import { mutate, save, state, stepped, table, tableChanges, tablesChanged } from './tables.ts';
 import { view, viewChanged } from './view.ts';
 
@@ -33,6 +33,7 @@ export function selectCell(cell: CellId | undefined, { extend = false, editing =
   range = cell && { start: (extend && range?.start) || cell, end: cell };
   isEditing = editing && !!cell;
   extent = extentNow();
+  hold();
   selectionChanged.tell();
 }
 
@@ -100,57 +101,40 @@ export function selectPlace({ y, x }: Place, extend = false): void {
   if (row && column) selectCell({ row: row.id, column: column.id }, { extend });
 }
 
-/**
- * The records as they stood before the user changed the active one. That may have moved it, or hidden it: the keys go on
- * from where it stood.
- */
-let before: { readonly active: CellId; readonly order: readonly string[] } | undefined;
-tableChanges.hear(() => {
-  if (range && before?.active !== range.end)
-    before = { active: range.end, order: shown().unfolded.map(({ id }) => id) };
-});
+/** Where the active cell was when it was last in the view. */
+let lastPlace: Place = { y: 0, x: 0 };
 
-function orderForKeys({ row }: CellId): readonly string[] {
-  const { unfolded, places } = shown();
-  const now = unfolded.map(({ id }) => id);
-  if (before?.active !== range?.end) return now;
-  const known = new Set(before!.order);
-  const then = before!.order.filter((id) => places.has(id) || id === row);
-  const isAsBefore = sameMembers(
-    then,
-    now.filter((id) => known.has(id)),
-  );
-  return isAsBefore ? now : then;
-}
-
-/** Goes on by so many records and fields, as far as there are any. */
+/** Goes on by so many records and fields, as far as there are any. From a cell that is gone, to what is in its place. */
 export function moveCell({ y, x }: Place, extend = false): void {
-  if (!range) return;
-  const { end } = range;
-  const { places, columns } = shown();
-  const order = orderForKeys(end);
-  const at = order.indexOf(end.row);
-  // Somebody else has removed it: nobody chose another.
-  if (at < 0) return;
-  const wanted = order[clamp(at + y, 0, order.length - 1)]!;
-  const row = [wanted, order[at + 1], order[at - 1]].find((id) => id && places.has(id));
-  const field = columns.findIndex(({ id }) => id === end.column);
-  const column = columns[clamp((field < 0 ? lastField : field) + x, 0, columns.length - 1)];
-  if (row && column) selectCell({ row, column: column.id }, { extend });
+  const at = activePlace();
+  if (range) selectPlace(at ? { y: at.y + y, x: at.x + x } : lastPlace, extend);
 }
 
-/** Where the field of the active cell stood when that was last in the view. */
-let lastField = 0;
+/** This user is changing the table. Whatever others take away, nobody has chosen another cell. */
+let isOurs = false;
+tableChanges.hear(() => (isOurs = true));
 
-/** Whoever has changed the table or the view so that the active cell isn't shown any more goes on with the next. */
+/** Whoever has removed or hidden the active cell goes on with the one in its place. */
 export function leaveHidden(): void {
   const at = activePlace();
-  if (at) lastField = at.x;
-  if (!range || at) return;
-  const { row, column } = range.end;
-  // Nobody else hides fields here.
-  const isHidden = shown().places.has(row) && table().columns.some(({ id }) => id === column);
-  if (isHidden || before?.active === range.end) moveCell({ y: 0, x: 0 });
+  if (at) lastPlace = at;
+  const { row, column } = range?.end ?? {};
+  const isHidden = !!row && shown().places.has(row) && table().columns.some(({ id }) => id === column);
+  if (!at && (isOurs || isHidden)) moveCell({ y: 0, x: 0 });
+  isOurs = false;
+  hold();
+}
+
+/** The record that the user is at stays in view, with those that he has changed together with it. */
+function hold(): void {
+  if (!state?.table) return;
+  const at = view.view === 'table' ? bounds() : undefined;
+  const rows = at
+    ? shown()
+        .unfolded.slice(at.top, at.bottom + 1)
+        .map(({ id }) => id)
+    : [];
+  holdRecords(`${range?.end.row} ${openRecordId}`, [...rows, openRecordId]);
 }
 
 /** Row by row. */

@@ -3,9 +3,11 @@
 import { confirmDialog } from '../../../chrome/page/dialogs.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import type { Row } from '../../table.ts';
 import type { Block } from '../chrome/order.ts';
 import { askForSection } from '../sections/move-records.ts';
 import { slide } from '../sections/slide.ts';
+import { shown } from '../state/records.ts';
 import { selectedRows, selectRows } from '../state/selection.ts';
 import { isLocked, mutate, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
@@ -13,6 +15,9 @@ import { editSelectedRecords } from './bulk-edit.ts';
 
 /** The selected ones that there still are. */
 export const selectedRecords = () => table().rows.filter(({ id }) => selectedRows.has(id));
+
+/** How many of them a search, a filter or a folded group hides. */
+const hiddenOf = (rows: readonly Row[]): number => rows.filter(({ id }) => !shown().places.has(id)).length;
 
 export function selectionTools(): Block {
   const count = make('b', { role: 'status' });
@@ -27,20 +32,23 @@ export function selectionTools(): Block {
   return {
     element,
     draw() {
-      const many = view.view === 'table' && selectedRows.size ? selectedRecords().length : 0;
-      element.hidden = !many;
-      if (!many) return;
-      count.textContent = `${many} selected`;
+      const rows = view.view === 'table' && selectedRows.size ? selectedRecords() : [];
+      element.hidden = !rows.length;
+      if (!rows.length) return;
+      const hidden = hiddenOf(rows);
+      count.textContent = `${rows.length} selected${hidden ? `, ${hidden} not shown` : ''}`;
       for (const change of changes) change.disabled = isLocked();
     },
   };
 }
 
 async function removeSelected(): Promise<void> {
-  const question = 'Delete selected rows and their unshared media versions? Linked objects stay on the board.';
   const rows = selectedRecords();
-  const hasVersions = rows.some(({ versions }) => versions?.length);
-  if (hasVersions && !(await confirmDialog(question, { title: 'Delete selected rows' }))) return;
+  const hidden = hiddenOf(rows);
+  const question = 'Delete selected rows and their unshared media versions? Linked objects stay on the board.';
+  const more = hidden ? `${hidden} of the ${rows.length} selected records can't be seen now. ` : '';
+  const asks = hidden > 0 || rows.some(({ versions }) => versions?.length);
+  if (asks && !(await confirmDialog(more + question, { title: 'Delete selected rows' }))) return;
   const ids = new Set(rows.map(({ id }) => id));
   if (await mutate((copy) => (copy.rows = copy.rows.filter(({ id }) => !ids.has(id))))) selectRows([]);
 }

@@ -9,15 +9,11 @@ import { timelineView } from './timeline.ts';
 
 /** Made when the user changes to it, and stopped when he leaves it or the panel closes. */
 export type TableView = {
+  /** Hears its own keys. If it can have the focus, it gets it from the panel. */
   readonly element: HTMLElement;
   /** Writes what differs from what it last drew. At most once a frame, with one cache for all calculated values. */
   draw(): void;
   stop?(): void;
-  /** Keys, wherever the focus is in the panel but in a field. Answers true if it was for the view. */
-  key?(event: KeyboardEvent): boolean;
-  copy?(event: ClipboardEvent): void;
-  cut?(event: ClipboardEvent): void;
-  paste?(event: ClipboardEvent): void;
 };
 
 export type ViewKind = {
