@@ -5,6 +5,7 @@ import { call, type ScriptedModel, startModel } from '../../../../tests/model.ts
 import type { Fields } from '../../../model/reading.ts';
 import type { Native } from '../../native.ts';
 import { passedOn } from '../../service/passed-on.ts';
+import { activityEntries } from '../activity.ts';
 import type { OwnerState, StoredConversation } from '../conversation.ts';
 import type { EventName, Events } from '../requests.ts';
 import type { RuntimeOptions } from './parts.ts';
@@ -370,8 +371,11 @@ test('a request that the end of the application has cut short can be gone on wit
   model.next(() => new Promise(() => {}));
   await talk(earlier, 'Add a note');
   const runtime = await start();
+  const { messages } = state.sessions[0]!;
+  messages.push({ ...messages[0]!, id: 'step', role: 'tool', status: 'interrupted' });
   for (let times = 0; times < 2; times++) await runtime.route(owner, 'state', {});
-  expect(said()).toEqual(['user: Add a note', 'error: Quillfen ended before this was done.']);
+  expect(said()).toEqual(['user: Add a note', 'tool: interrupted', 'error: Quillfen ended before this was done.']);
+  expect(activityEntries(messages).map(({ kind }) => kind)).toEqual(['message', 'activity', 'message']);
   model.next('There it is.');
   await runtime.route(owner, 'resume', { id: state.sessions[0]!.id });
   await idle(runtime);

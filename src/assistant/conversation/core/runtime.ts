@@ -126,6 +126,8 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     const presentation = errorCopy({ message: text, pending: true });
     const request = messages.find(({ id }) => id === pending.requestId);
     if (request) request.outcome = 'failed';
+    // One card is enough: the step that was under way has none of its own.
+    for (const step of messages) if (step.status === 'interrupted' && !step.result) step.errorCode = 'STOPPED';
     messages.push({ id: randomUUID(), ...pending, role: 'error', text, time: Date.now(), boardKey, presentation });
   }
 
