@@ -19,6 +19,8 @@ export type Job = {
   readonly beforeOrder: readonly string[];
   /** Whether it becomes a step that can be undone. */
   readonly record: boolean;
+  /** Where it stands for several changes, each is a step of its own. */
+  readonly steps?: readonly Pick<TableStep, 'before' | 'after'>[];
   /** Stored as it is or not at all. */
   readonly isWhole?: boolean;
   /** As it is, it has passed all that can be checked here. */

@@ -121,8 +121,8 @@ export class SaveQueue {
   }
 
   async #pump(): Promise<void> {
-    const [job] = this.#drafts.pending;
-    if (this.isRunning || this.error || !job) return;
+    if (this.isRunning || this.error || !this.#drafts.pending.length) return;
+    const job = this.#joined();
     this.isRunning = true;
     this.#host.emit();
     try {
@@ -145,11 +145,36 @@ export class SaveQueue {
     void this.#pump();
   }
 
+  /** The next job. What has gone on from it while it waited goes along, or a slow line would never catch up. */
+  #joined(): Job {
+    const [first, ...others] = this.#drafts.pending as [Job, ...Job[]];
+    const jobs = [first];
+    let { changes } = first;
+    for (const next of others) {
+      const goesOn = [...next.changes.keys()].every(
+        (id) => next.before.get(id) && next.before.get(id) === changes.get(id),
+      );
+      if (!isJoinable(first) || !isJoinable(next) || !goesOn) break;
+      jobs.push(next);
+      changes = new Map([...changes, ...next.changes]);
+    }
+    if (jobs.length < 2) return first;
+    const record = jobs.some((job) => job.record);
+    const job: Job = { ...first, id: crypto.randomUUID(), changes, record, steps: jobs.flatMap(stepsIn) };
+    this.#replace(jobs, job);
+    this.#drafts.pending = [job, ...others.slice(jobs.length - 1)];
+    return job;
+  }
+
   /** Others were here first, or it is refused. Unless both changed the same value, the rest can be stored unasked. */
   async #goesOn(job: Job): Promise<boolean> {
     if (!isLate(job) || (job.failureStatus === 409 && ++this.#collisions > mostCollisions)) return false;
     try {
-      if (job.isFitted && job.failureStatus !== 409) this.#divide(job);
+      const { tables } = this.#host;
+      if (job.failureStatus === 403) await tables.refresh();
+      // Whoever may only look now keeps all that he has written.
+      const isRefused = job.isFitted && job.failureStatus !== 409 && tables.catalog.access !== 'viewer';
+      if (isRefused) this.#divide(job);
       else if (!(await this.#merge())) return false;
       await this.#host.persist();
       return true;
@@ -225,7 +250,8 @@ export class SaveQueue {
     }
     this.#drafts.pending = this.#drafts.pending.filter((other) => other !== job);
     const { before, beforeOrder, order = tables.order } = job;
-    if (job.record) this.#host.onStored({ before, after, beforeOrder, afterOrder: order });
+    for (const step of job.steps ?? (job.record ? [{ before, after }] : []))
+      this.#host.onStored({ ...step, beforeOrder, afterOrder: order });
     await this.#host.persist();
   }
 
@@ -317,6 +343,8 @@ export class SaveQueue {
         ...(order && { order: completed(order, tables.order, result.changes) }),
         ...{ beforeOrder: tables.order, record: group.some(({ record }) => record), isFitted: true },
         ...(isWhole && { isWhole }),
+        // As they were made, they can still be taken back.
+        ...(group.length > 1 && !order && !own.length && !result.unfit.length && { steps: group.flatMap(stepsIn) }),
       };
       merged.push({ from: group, unfit: result.unfit, ...(!isEmpty && { job }) });
     }
@@ -378,6 +406,12 @@ const renamesOptions = (before: StoredTable | null | undefined, version: StoredT
 
 /** Storage has something else than the job was made over, or refuses it as it is. */
 const isLate = ({ failureStatus = 0 }: Job): boolean => [400, 403, 409, 413, 422].includes(failureStatus);
+
+const isJoinable = ({ changes, before, order, isWhole, isFitted, sent }: Job): boolean =>
+  !order && !isWhole && !isFitted && !sent && [...changes].every(([id, table]) => table && before.get(id));
+
+/** What the user takes back one after the other. */
+const stepsIn = ({ before, changes, record, steps }: Job) => steps ?? (record ? [{ before, after: changes }] : []);
 
 /** Takes a step back, or does it again. */
 const isUndo = ({ isWhole, record }: Job): boolean => !!isWhole && !record;

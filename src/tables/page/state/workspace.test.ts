@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { tableOf } from '../../../../tests/example-table.ts';
-import { PlayedService, TestComputer } from '../../../../tests/played-service.ts';
+import { type Network, PlayedService, TestComputer } from '../../../../tests/played-service.ts';
 import type { StoredTable, TableAccess } from '../../changes/requests.ts';
 import type { Value } from '../../table.ts';
 import type { WorkspaceOptions } from './workspace.ts';
@@ -244,6 +244,41 @@ test('whoever prefers his own values writes over none that he was not shown', as
   expect([await workspace.retry('mine', seen), cost(service), cost(service, 1)]).toEqual([false, 8, 9]);
   expect(workspace.status.conflicts).toMatchObject([{ server: 8 }, { server: 9, mine: 6 }]);
   expect([await workspace.retry('mine'), cost(service), cost(service, 1)]).toEqual([true, 5, 6]);
+});
+
+test('what waits behind a change on its way goes as one, and is taken back one by one', async () => {
+  const service = new PlayedService(plan());
+  const network: Network = [];
+  const { workspace } = new TestComputer().start(service.asks('ana', network));
+  const other = await open(service);
+  const table = (await workspace.current()).table!;
+  const pass = async (): Promise<void> => {
+    while (workspace.status.saving) {
+      network.shift()?.('deliver');
+      await new Promise((done) => setImmediate(done));
+    }
+  };
+  for (const isMixed of [false, true]) {
+    service.outcomes.length = 0;
+    const saved = [];
+    for (const cost of [5, 6, 7, 8]) {
+      service.isSlow = true;
+      table.rows[0]!.values['Cost'] = cost;
+      saved.push((await workspace.replace(table)).completion);
+    }
+    service.isSlow = false;
+    if (isMixed) await other.type(1, 'Cost', 9);
+    service.isSlow = true;
+    await pass();
+    service.isSlow = false;
+    expect(await Promise.all(saved)).toEqual([true, true, true, true]);
+    expect([cost(service), service.outcomes.filter((outcome) => outcome === 'stored').length]).toEqual([8, 2]);
+    const costs = [];
+    while (workspace.canUndo) costs.push((await workspace.undo()) && cost(service));
+    expect(costs).toEqual([7, 6, 5, 1]);
+    Object.assign(table, (await workspace.current()).table);
+  }
+  expect(cost(service, 1)).toBe(9);
 });
 
 test('an undo shows the table that it changes', async () => {
