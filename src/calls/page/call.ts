@@ -2,13 +2,14 @@
 
 import { type BridgeObject, sentence } from '../../bridge/bridge.ts';
 import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
+import { isolated } from '../../model/isolated.ts';
 import { byId } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
 import { laterStyle } from '../../page/later.ts';
 import { call } from '../../page/results.ts';
 import type { callBridge as CallBridge, Connection, Device } from '../bridge.ts';
 import { faultOf, lost } from './fault.ts';
-import type { Meeting } from './meeting.ts';
+import { cutOff, type Meeting } from './meeting.ts';
 import { openMeeting } from './open-meeting.ts';
 import { chooseSource } from './share-dialog.ts';
 import { screenTrack } from './shared-screen.ts';
@@ -32,9 +33,9 @@ let heart = 0;
 let goNow = (): void => {};
 const switching = new Set<Device | 'screen'>();
 
-const status = (text: string): void => {
+const status = (text: string, isWrong = !!text && text === fault.text): void => {
   byId('status').textContent = text;
-  byId('status').classList.toggle('error', !!text && text === fault.text);
+  byId('status').classList.toggle('error', isWrong);
 };
 const fault = faultOf(() => (isJoined ? draw() : status(fault.text)));
 
@@ -64,6 +65,7 @@ function label(button: HTMLElement, name: IconName, text: string, title = ''): v
 async function start(): Promise<void> {
   const connection = await call(callBridge.action('bootstrap'));
   byId('board-name').textContent = connection.name;
+  document.title = `${isolated(connection.name)} · Board call`;
   byId('end').hidden = !connection.canEnd;
   meeting = await openMeeting(
     { token: connection.token, changed: draw, left: () => void leave() },
@@ -114,8 +116,10 @@ function draw(): void {
   const { me, others } = meeting;
   const people = others.length + 1;
   const [microphone, camera] = [me.microphone ? 'on' : 'off', me.camera ? 'on' : 'off'];
+  const trouble = fault.text || cutOff(others);
   status(
-    fault.text || `Connected · ${people} ${people === 1 ? 'person' : 'people'} · mic ${microphone} · camera ${camera}`,
+    trouble || `Connected · ${people} ${people === 1 ? 'person' : 'people'} · mic ${microphone} · camera ${camera}`,
+    !!trouble,
   );
   drawControls(meeting);
 }
@@ -211,8 +215,7 @@ async function leave(farewell = 'Leaving call…', reading = 0): Promise<void> {
   if (isStopping) return goNow();
   isStopping = true;
   clearInterval(heart);
-  status(farewell);
-  byId('status').classList.toggle('error', reading > 0);
+  status(farewell, reading > 0);
   const isRead = new Promise<void>((done) => {
     goNow = done;
     setTimeout(done, reading);

@@ -8,7 +8,7 @@ import { call } from '../../page/results.ts';
 import type { directCallBridge } from '../bridge.ts';
 import type { DirectCall } from '../calls.ts';
 import { faultOf, lost } from './fault.ts';
-import type { Meeting } from './meeting.ts';
+import { cutOff, type Meeting } from './meeting.ts';
 import { openMeeting } from './open-meeting.ts';
 import { installOwnPicture } from './own-picture.ts';
 import { isRinging, ring, stopRing } from './ring.ts';
@@ -140,7 +140,7 @@ function draw(): void {
   play(voice, peer?.microphone);
   button('microphone', me.microphone ? 'mic' : 'micoff', me.microphone ? 'Mute' : 'Unmute');
   button('camera', me.camera ? 'video' : 'videooff', me.camera ? 'Camera off' : 'Camera on');
-  say(fault.text || (peer ? 'Connected' : 'Waiting for the other person…'));
+  say(fault.text || cutOff(others) || (peer ? 'Connected' : 'Waiting for the other person…'));
 }
 
 function show(id: string, track: MediaStreamTrack | undefined): void {

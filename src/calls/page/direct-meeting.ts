@@ -122,7 +122,10 @@ export function directMeeting({ changed, left }: MeetingOptions, { clientId, ser
       return { id: clientId, name, ...own };
     },
     get others(): readonly Person[] {
-      return others().map(({ clientId: id, name }) => ({ id, name, ...(links.get(id)?.link.tracks ?? nothing) }));
+      return others().map(({ clientId: id, name }) => {
+        const { tracks = nothing, isCutOff = false } = links.get(id)?.link ?? {};
+        return { id, name, ...tracks, isCutOff };
+      });
     },
     setMicrophone: (on) => use('microphone', on, { audio: true }),
     setCamera: (on) => use('camera', on, { video: cameraSize }),

@@ -1,5 +1,7 @@
 // A meeting as the pages of calls see it, whatever connects the people in it.
 
+import { isolated } from '../../model/isolated.ts';
+
 /** What somebody shows and says at this moment. */
 export type Person = {
   readonly id: string;
@@ -9,7 +11,17 @@ export type Person = {
   readonly screen: MediaStreamTrack | undefined;
   /** What is heard of the screen. */
   readonly screenSound?: MediaStreamTrack | undefined;
+  /** Neither hears nor sees the other. */
+  readonly isCutOff?: boolean;
 };
+
+/** What to read in a call in which two computers can't reach each other; empty when all can. */
+export function cutOff(others: readonly Person[]): string {
+  const names = others.flatMap(({ isCutOff, name }) => (isCutOff ? isolated(name || 'Teammate') : []));
+  return names.length
+    ? `No picture or sound gets through to ${names.join(', ')}. Whoever runs the online service can help, with a server for calls.`
+    : '';
+}
 
 export type Meeting = {
   join(): Promise<void>;

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import { openPage } from '../../../tests/page.ts';
+import { holdWaits } from '../../../tests/waits.ts';
 
 declare const link: typeof import('./peer-link.ts');
+declare const near: import('./peer-link.ts').PeerLink;
+declare const far: import('./peer-link.ts').PeerLink;
+declare const meet: () => void;
 const page = await openPage(import.meta.url, { link: './peer-link.ts' });
 
 test('a page that tells nonsense of its microphone is one without any', async () => {
@@ -80,4 +84,27 @@ test('two people find each other though the first signals get lost, and see what
     return found;
   });
   expect(seen).toEqual([64, undefined, undefined]);
+});
+
+test('two who can’t reach each other learn it, and no longer once they can', async () => {
+  const pass = await holdWaits(page, 10_000);
+  const isCutOff = () => page.evaluate(() => [near, far].map((end) => end.isCutOff));
+  await page.evaluate(() => {
+    const own = { microphone: undefined, camera: undefined, screen: undefined };
+    const held: (() => void)[] = [];
+    const end = (leads: boolean, other: () => import('./peer-link.ts').PeerLink) =>
+      new link.PeerLink({
+        ...{ leads, own, servers: [], changed: () => {} },
+        send: async (signal) => void held.push(() => other().take(structuredClone(signal))),
+      });
+    const near = end(true, () => far);
+    const far = end(false, () => near);
+    const meet = () => setInterval(() => held.shift()?.(), 10);
+    Object.assign(globalThis, { near, far, meet });
+  });
+  expect(await isCutOff()).toEqual([false, false]);
+  await pass(12_000);
+  expect(await isCutOff()).toEqual([true, true]);
+  await page.evaluate(() => void meet());
+  await expect.poll(isCutOff).toEqual([false, false]);
 });

@@ -21,6 +21,8 @@ export type PeerLinkOptions = {
 const lines = ['microphone', 'camera', 'screen'] as const;
 /** In milliseconds: before a broken connection is made anew, and before a signal that didn't get through goes again. */
 const [patience, retry] = [2000, 1000];
+/** In milliseconds, without a connection. After that, the two computers probably can't reach each other. */
+const hope = 12_000;
 
 export class PeerLink {
   readonly #options: PeerLinkOptions;
@@ -33,6 +35,9 @@ export class PeerLink {
   #isSending = false;
   #closed = false;
   #repair = 0;
+  #giveUp = 0;
+  /** Nothing gets through in either direction, for longer than it takes to find a way. */
+  isCutOff = false;
   /** One signal after the other. */
   #taking: Promise<unknown> = Promise.resolve();
 
@@ -59,6 +64,7 @@ export class PeerLink {
       this.#watch();
       options.changed();
     };
+    this.#watch();
     if (!options.leads) return;
     peer.onnegotiationneeded = () => void this.#propose();
     for (const line of lines) peer.addTransceiver(line === 'microphone' ? 'audio' : 'video', { direction: 'sendrecv' });
@@ -105,6 +111,7 @@ export class PeerLink {
   close(): void {
     this.#closed = true;
     clearTimeout(this.#repair);
+    clearTimeout(this.#giveUp);
     this.#peer.close();
   }
 
@@ -134,6 +141,15 @@ export class PeerLink {
   #watch(): void {
     clearTimeout(this.#repair);
     const { connectionState } = this.#peer;
+    if (connectionState === 'connected') {
+      clearTimeout(this.#giveUp);
+      this.#giveUp = 0;
+      this.isCutOff = false;
+    } else if (!this.#closed)
+      this.#giveUp ||= window.setTimeout(() => {
+        this.isCutOff = true;
+        this.#options.changed();
+      }, hope);
     if (this.#closed || !['disconnected', 'failed'].includes(connectionState)) return;
     this.#repair = window.setTimeout(() => {
       if (this.#options.leads) this.#peer.restartIce();
