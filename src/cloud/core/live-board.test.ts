@@ -154,6 +154,28 @@ test('what can’t be sent doesn’t stay away in silence, and keeps nothing els
   await service.stop();
 });
 
+test('a film for which there is no room keeps no picture from the team', async () => {
+  const { service, data, mara, ilse, open } = await start('room');
+  const [near, member] = [await open(mara), await open(ilse)];
+  const { disk } = service.service.files;
+  vi.spyOn(service.service.files, 'disk', 'get').mockReturnValue({ ...disk, size: 1000 });
+  for (const [name, size] of [
+    ['Stair.mp4', 900],
+    ['Ash.png', 4],
+  ] as const) {
+    writeFileSync(join(data, name), randomBytes(size));
+    const { id: assetId } = await registerAsset(join(data, name));
+    member.edit(({ items }) => void items.push(item(assetId, { type: 'image', assetId })));
+  }
+  const arrived = () => near.now.items.map(({ name }) => name);
+  await expect.poll(() => member.errors.at(-1)).toContain('take up too much room');
+  expect(arrived()).toHaveLength(2);
+  const ready = async () => (await service.requests()).filter(({ path }) => path.endsWith('/complete')).length;
+  await expect.poll(ready).toBe(1);
+  for (const each of [near, member]) each.stop();
+  await service.stop();
+});
+
 test('a drive that hangs keeps neither edits nor other media waiting', async () => {
   const { service, data, ilse, open } = await start('hanging');
   const member = await open(ilse);

@@ -11,6 +11,7 @@ import { isolated } from '../../model/isolated.ts';
 import { boardMediaRoutes } from '../routes.ts';
 import { type Api, type ApiOptions, statusOf } from './api.ts';
 import { ask } from './ask.ts';
+import { Unanswered } from './cloud-fetch.ts';
 import type { LiveJournal, LocalMedium } from './live-journal.ts';
 import { Pace } from './pace.ts';
 import { mayPass, uploadFile } from './upload-file.ts';
@@ -115,18 +116,25 @@ export class LiveUploads {
     const { journal, maySend } = this.#options;
     // Whoever comes back to a board finds its films still being sent.
     await journal.upload;
-    while (journal.media.length && maySend()) {
-      const medium = journal.media.find((each) => !isOn(lostDrives(), pathOf(each)));
-      if (!medium) throw heldUp();
+    /** A film for which there is no room keeps no picture from the team. */
+    const failures = new Map<LocalMedium, unknown>();
+    while (maySend()) {
+      const left = journal.media.filter((each) => !failures.has(each));
+      const medium = left.find((each) => !isOn(lostDrives(), pathOf(each)));
+      if (!medium && left.length) throw heldUp();
+      if (!medium) break;
       try {
         const sent = this.#uploadOne(medium, (await mayPass(pathOf(medium))) ? undefined : this.#letPass(medium));
         journal.upload = sent.catch(() => {});
         await sent;
       } catch (error) {
         if (isOn(lostDrives(), pathOf(medium))) continue;
-        throw isNotAnswering(error) ? heldUp() : error;
+        if (isNotAnswering(error)) throw heldUp();
+        if (error instanceof Unanswered || statusOf(error) === 401) throw error;
+        failures.set(medium, error);
       }
     }
+    for (const failure of failures.values()) throw failure;
   }
 
   /** Afterwards it waits no longer. */

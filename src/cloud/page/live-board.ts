@@ -9,7 +9,7 @@ import { beforeSaving } from '../../canvas/page/commands/settle.ts';
 import { downloads, updateMedia } from '../../canvas/page/kinds/awaited.ts';
 import { notices, noticesChanged } from '../../canvas/page/panels/status.ts';
 import type { Camera } from '../../model/scene.ts';
-import { call } from '../../page/results.ts';
+import { call, run } from '../../page/results.ts';
 import { keep, keptFields } from '../../page/storage.ts';
 import { toast } from '../../page/toast.ts';
 import type { LiveEvent, Sent } from '../live.ts';
@@ -25,6 +25,8 @@ let current: { readonly id: string; readonly edits: InStep } | undefined;
 let granted: Access | undefined;
 /** Why the service isn't heard at the moment. */
 let offline: string | undefined;
+/** Somebody has to sign in before it is heard again. */
+let isSignedOut = false;
 /** The key of the views of team boards, by their ids. */
 const views = 'team-board-views';
 /** With these the service says no for good. */
@@ -82,7 +84,11 @@ export function installLiveBoard(arrived?: LiveArrival): void {
   notices.add(() =>
     offline === undefined
       ? undefined
-      : { mark: 'Live sync paused', text: 'Live sync paused · changes kept locally', reason: offline },
+      : {
+          mark: isSignedOut ? 'Signed out · sign in on Home' : 'Live sync paused',
+          text: 'Live sync paused · changes kept locally',
+          reason: offline,
+        },
   );
   board.onHandedOver(() => !!current?.edits.isHandedOver());
   board.onCanvasLive(hear);
@@ -100,11 +106,11 @@ async function deliver({ id, changes }: Sent): Promise<void> {
     await call(board.canvasLive({ boardId: current!.id, id, changes }));
   } catch (error) {
     if (!isHere()) return;
-    const { message } = error as Error;
+    const { message, status } = error as Error & { status?: number };
     // An hour without a network needs no toast for every stroke.
-    if (!offline) toast(message, true);
+    if (!offline) complain(message, status);
     // Whoever may only look now still sees what others do.
-    setOffline(granted === 'viewer' ? undefined : message);
+    setOffline(granted === 'viewer' ? undefined : message, status);
   }
 }
 
@@ -119,8 +125,8 @@ function hear({ boardId: id, ...event }: LiveEvent & { boardId: string }): unkno
     case 'error':
       // A board that is gone, or no longer the user's, won't come back by itself.
       if (event.status && final.includes(event.status) && offline !== event.error)
-        toast(event.status === 404 && uploads() ? `${event.error} ${whereItGoes}` : event.error, true);
-      return setOffline(event.error);
+        complain(event.status === 404 && uploads() ? `${event.error} ${whereItGoes}` : event.error, event.status);
+      return setOffline(event.error, event.status);
     case 'media':
       return updateMedia(event.assets);
     case 'recovery-error':
@@ -154,9 +160,13 @@ function takeAccess(access: Access): void {
   else if (access !== sceneAccess) setAccess(access);
 }
 
-function setOffline(reason?: string): void {
+const complain = (message: string, status?: number): void =>
+  toast(message, true, status === 401 ? { label: 'Sign in', go: run(() => call(board.cloudHome())) } : undefined);
+
+function setOffline(reason?: string, status?: number): void {
   if (offline === reason) return;
   offline = reason;
+  isSignedOut = status === 401;
   noticesChanged.tell();
   setPaused(reason !== undefined);
 }
