@@ -7,6 +7,7 @@ import { holdWaits } from '../../../../tests/waits.ts';
 import type { SaveChoice } from '../../../boards/board-files.ts';
 import type { Item, Scene } from '../../../model/scene.ts';
 
+declare const boardEdits: typeof import('../board/edits.ts');
 declare const boardScene: typeof import('../board/scene.ts');
 declare const notation: typeof import('../../../../tests/notation.ts');
 declare const autosaves: typeof import('./autosave.ts');
@@ -18,6 +19,8 @@ declare const chosen: (SaveChoice | undefined)[];
 declare const asked: string[];
 declare const delay: Promise<void> | undefined;
 declare const answer: () => void;
+/** Happens while a board is being saved. */
+declare const during: (() => void) | undefined;
 
 // A core whose account may have boards of its own: a first save to it answers the board as it is there.
 await prepare(page, () => {
@@ -41,6 +44,7 @@ await prepare(page, () => {
       chosen.push(choice);
       // What belongs to this computer goes nowhere.
       const { items, ...scene } = JSON.parse(await text.text()) as Scene;
+      during?.();
       const opened = {
         scene: { ...scene, colorLibraryId: 'b', items: items.map(({ page, playback, ...item }) => item) },
         assets: [],
@@ -53,7 +57,7 @@ await prepare(page, () => {
     },
   };
   const bridge = new Proxy(last, { get: (target, name) => Reflect.get(name in cloud ? cloud : target, name) });
-  Object.assign(globalThis, { chosen: [], asked: [], board: bridge, delay: undefined });
+  Object.assign(globalThis, { chosen: [], asked: [], board: bridge, delay: undefined, during: undefined });
 });
 // However busy the computer is, no key waits for too long.
 await holdWaits(page, 1000);
@@ -88,6 +92,22 @@ test('a board that is first saved to the cloud keeps its history', async () => {
   expect(await page.title()).toBe('Salt & Clay - Quillfen');
   await page.keyboard.press('Control+z');
   expect(await canvas.text()).toBe('a0 b200');
+});
+
+test('what comes onto a board on its way to the cloud stays on it, and so does what was read for it', async () => {
+  await canvas.show('a0');
+  await page.evaluate(() => {
+    const isHere = boardScene.thisBoard();
+    const add = (id: string, x: number) =>
+      boardEdits.edit(() => void boardScene.scene.items.push({ ...boardScene.scene.items[0]!, id, x }));
+    Object.assign(globalThis, { during: () => add('b', 200), later: () => isHere() && add('c', 400) });
+  });
+  await page.keyboard.press('Control+s');
+  await page.fill('#save-board-name', 'Films');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.title()).toBe('Films - Quillfen');
+  await page.evaluate('later(); during = undefined');
+  expect(await canvas.text()).toBe('a0 b200 c400');
 });
 
 test('films, PDFs, the selection and colours are as before once a board is in the cloud', async () => {
