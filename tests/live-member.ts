@@ -64,6 +64,7 @@ export class LiveMember {
       scenes,
       mediaFolder: join(this.profile, 'media-cache'),
       accountId: async () => this.api.id,
+      earlierAccounts: async () => [],
       tell: (_, event) => this.#core === core && this.#hear(structuredClone(event)),
       keepBefore() {},
       keepForUser: async (_, scene) => this.kept.push(scene),
@@ -123,9 +124,13 @@ export class LiveMember {
 
   /** Goes to another board. What the service doesn't have yet is sent behind its back. */
   leave(): void {
+    const copied = this.copied();
     this.stop();
-    void this.#boards?.finish(this.#id).catch(() => {});
+    void copied.then(() => this.#boards?.finish(this.#id)).catch(() => {});
   }
+
+  /** Resolves when nothing on the board hangs on a file of the user's any more. */
+  copied = async (): Promise<unknown> => this.#core?.copied;
 
   /** Only what is on the disk is left, and whoever can't reach the service tries again. */
   async restart(): Promise<void> {

@@ -250,12 +250,9 @@ test('a service that doesn’t answer holds up neither another board nor the end
   expect(await contents(mara)).toEqual(['Oak', 'Ash']);
 });
 
-test('after a sign-in has expired nobody else goes on in its name', async () => {
-  const vera = service.member('Vera');
-  const { board: made } = await ask(vera, boardRoutes.createBoard, { body: { name: 'Lamps', visibility: 'team' } });
-  const who = people.push(vera) - 1;
-  const app = await open(who, made.id);
-  closeSession(service.service, vera.token);
+/** The member is signed out in the middle of his work, and somebody signs in. */
+async function signInAnew(app: App, member: TestMember, next: () => string): Promise<void> {
+  closeSession(service.service, member.token);
   await writeNote(app, 'Oak');
   await expect.poll(() => app.page.textContent('#scene-name')).toContain('Live sync paused');
   await app.page.click('#titlebar .brand');
@@ -263,9 +260,33 @@ test('after a sign-in has expired nobody else goes on in its name', async () => 
   await home.waitForLoadState();
   await home.click('#signin');
   const address = new URL(await until(() => app.links.shift()));
-  settlePairing(service.service, address.searchParams.get('desktop')!, people[1]!.id);
+  settlePairing(service.service, address.searchParams.get('desktop')!, next());
   await expect.poll(() => app.page.title()).toBe('Untitled board - Quillfen');
   expect(await contents(app)).toEqual([]);
+}
+async function openAsVera(): Promise<{ app: App; vera: TestMember }> {
+  const vera = service.member('Vera');
+  const { board: made } = await ask(vera, boardRoutes.createBoard, { body: { name: 'Lamps', visibility: 'team' } });
+  return { app: await open(people.push(vera) - 1, made.id), vera };
+}
+
+test('after a sign-in has expired nobody else goes on in its name', async () => {
+  const { app, vera } = await openAsVera();
+  await signInAnew(app, vera, () => people[1]!.id);
+  expect(await app.page.evaluate(() => board.recoveries())).toEqual({ ok: true, value: [] });
+});
+
+test('who gets a new account from a service that was restored is given what was open', async () => {
+  const { app, vera } = await openAsVera();
+  await signInAnew(app, vera, () => {
+    service.service.store.run("UPDATE accounts SET email = 'gone@northlight.example' WHERE id = ?", vera.id);
+    return service.member('Vera').id;
+  });
+  await expect.poll(() => app.page.textContent('#toast')).toContain('is kept among the recovered boards. Show');
+  await app.page.waitForSelector('#recover-board', { state: 'attached' });
+  await app.page.click('#toast button');
+  await app.page.locator('.recoveries button').first().click();
+  await expect.poll(() => contents(app)).toEqual(['Oak']);
 });
 
 test('who loses the right to edit in mid-sentence finds it in a copy', async () => {

@@ -116,9 +116,15 @@ export type LiveAnswer =
 /** Why a list of changes is refused for good. */
 export const boardIsFull = 'This board is full. Your last change has been taken back.';
 
-/** Whoever names the revision that he has as `since` gets only what is new, where the service still knows it. */
+/**
+ * Whoever names the revision that he has as `since` gets only what is new, where the service still knows it. Whoever opens the
+ * board says which one his copy `had`.
+ */
 export const liveRoutes = {
-  live: get('/api/boards/:board/canvas')<{ query: { revision?: string; since?: string }; answer: LiveAnswer }>(),
+  live: get('/api/boards/:board/canvas')<{
+    query: { revision?: string; since?: string; had?: string };
+    answer: LiveAnswer;
+  }>(),
   /** Makes a live board of an archive; `archiveRevision` is 0 for a new board. */
   goLive: post('/api/boards/:board/canvas/init', 'again')<{
     body: { scene: unknown; archiveRevision: number };

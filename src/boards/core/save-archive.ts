@@ -7,6 +7,7 @@ import { fileFailure } from '../../core/file-failure.ts';
 import { type FileVersion, fileStatus, keyOf, versionOf } from '../../core/file-version.ts';
 import { requireWritable, unfinishedName } from '../../core/unfinished.ts';
 import { isolated } from '../../model/isolated.ts';
+import { withNotes } from '../../model/lost-media.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
@@ -165,7 +166,6 @@ export function withoutLost(
   getAsset: GetAsset,
   earlier: EarlierSaves,
 ): { scene: Scene; names: readonly string[] } {
-  const names: string[] = [];
   const sizes = new Map<string, number>();
   const sizeOf = ({ name, assetId = '' }: Item): number => {
     const original = getAsset(assetId) ?? { path: '' };
@@ -183,21 +183,9 @@ export function withoutLost(
     taken.add(key);
     return false;
   };
-  const items = scene.items.map((item) => {
-    if (item.type === 'note' || !isLost(item)) return item;
-    names.push(item.name);
-    return noteOn(item);
-  });
+  const items = withNotes(scene.items, isLost);
+  const names = scene.items.flatMap((item, at) => (item === items[at] ? [] : item.name));
   return { scene: { ...scene, items }, names };
-}
-
-/** With all the words that belong to it. */
-function noteOn(item: Item): Item {
-  const { assetId: _, thumbnail: __, playback: ___, page: ____, videoComments, reviewComments, ...rest } = item;
-  const comments = [...(videoComments ?? []), ...(reviewComments ?? [])];
-  const said = comments.flatMap((comment) => [comment, ...(comment.replies ?? [])]);
-  const words = said.map(({ author, text }) => `${author}: ${text}`);
-  return { ...rest, type: 'note', text: [`${item.name} isn’t in this copy.`, ...words].join('\n') };
 }
 
 function sizeFound(original: FileVersion, name: string, earlier: EarlierSaves): number {

@@ -29,7 +29,7 @@ export type RecoveryQuestion = {
   /** The service answers, but has the board no more. */
   isLost?: boolean;
   canResume: boolean;
-  /** The copy is that of a live board, with all its media. */
+  /** The copy is that of a live board: with all its media, or without some. */
   completeCache?: boolean;
   /** There is no copy: the user can only go on waiting, or stay where he is. */
   hasNone?: boolean;

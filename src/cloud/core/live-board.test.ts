@@ -40,7 +40,8 @@ async function start(name: string) {
   const service = await startTestService({ folder: data });
   const [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
   const id = createBoard(service.service, mara.id, 'Chairs', 'private');
-  const role = (role: string) => setRole(service.service, { id, owner: mara.id } as never, ilse.id, role);
+  const role = (role: string) =>
+    setRole(service.service, { id, owner: mara.id } as never, ilse.id, role === 'none' ? null : role);
   role('editor');
   const open = (api: TestMember) => new LiveMember(api, id, join(data, api.id)).open();
   await open(mara).then((owner) => owner.stop());
@@ -346,16 +347,51 @@ test('a service that was restored from yesterday takes nobody’s work with it',
   await restored.stop();
 });
 
-test('a picture that never came spoils the copy of this computer only as long as it is on the board', async () => {
-  const { service, ilse, open, copied } = await start('copy');
+test('who opens a board after the service was restored gets a copy of what only his computer has', async () => {
+  const { service, data, mara, ilse, open, copied } = await start('restored-behind');
+  // The last line led to the service that was there before.
+  const openAgain = (api: TestMember) => open(api).catch(() => open(api));
+  const port = Number(new URL(service.origin).port);
+  const backup = `${data}-backup`;
+  await service.stop();
+  cpSync(data, backup, { recursive: true });
+  const today = await startTestService({ folder: data, port });
+  const member = await openAgain(ilse);
+  add(member, 'today');
+  await member.finish();
+  await expect.poll(() => copied(ilse)).toEqual(['today']);
+  member.stop();
+  await today.stop();
+
+  const restored = await startTestService({ folder: backup, port });
+  const owner = await openAgain(mara);
+  add(owner, 'tomorrow');
+  await owner.finish();
+  await member.open().catch(() => member.open());
+  expect([ids(member.now), member.kept.map(ids)]).toEqual([['tomorrow'], [['today']]]);
+  for (const each of [member, owner]) each.stop();
+  await restored.stop();
+});
+
+test('a picture that never came keeps no words from whoever is taken off the board', async () => {
+  const { service, ilse, role, open, copied } = await start('copy');
   const member = await open(ilse);
   add(member, 'oak');
-  member.edit(({ items }) => void items.push(item('ash', { type: 'image', assetId: 'nowhere' })));
+  member.edit(({ items }) => void items.push(item('ash', { type: 'image', name: 'Ash', assetId: 'nowhere' })));
   await member.finish();
-  member.edit((scene) => void scene.items.pop());
+  await expect.poll(() => copied(ilse)).toEqual(['oak', 'ash']);
+  role('none');
   add(member, 'elm');
+  await expect.poll(() => member.errors).toContain('This board is not available to you.');
+  member.leave();
+  await expect.poll(() => member.kept.map(ids)).toEqual([['oak', 'ash', 'elm']]);
+  expect(member.kept[0]!.items[1]).toMatchObject({ type: 'note', text: 'Ash isn’t in this copy.' });
+  // Once is enough, and should he come back, it still goes there.
+  member.leave();
+  role('editor');
+  await member.open();
   await member.finish();
-  await expect.poll(() => copied(ilse)).toEqual(['oak', 'elm']);
+  expect([ids(member.now), member.kept.length]).toEqual([['oak', 'ash', 'elm'], 1]);
   member.stop();
   await service.stop();
 });
@@ -389,5 +425,31 @@ test('who owns a board that the service has lost is offered his copy, and nobody
   deleteBoard(service.service, id, mara.id);
   for (const member of people) await member.open().catch(() => {});
   expect(people.map(({ asked }) => asked)).toMatchObject([[{ isLost: true }], []]);
+  await service.stop();
+});
+
+test('a picture on a board is the board’s, whatever becomes of its file', async () => {
+  const { service, data, id, mara, ilse, open, copied } = await start('card');
+  const card = join(data, 'Oak.png');
+  writeFileSync(card, randomBytes(3000));
+  const { id: oak } = await registerAsset(card);
+  const member = await open(ilse);
+  await service.diagnose('rules', { method: 'POST', path: '/api/media-uploads', count: 99, effect: { status: 503 } });
+  const owner = await open(mara);
+  member.edit(({ items }) => void items.push(item('oak', { assetId: oak })));
+  await expect.poll(() => ids(owner.now)).toEqual(['oak']);
+  await member.copied();
+  // The application is closed, and the card taken out.
+  member.leave();
+  const bytes = readFileSync(card);
+  rmSync(card);
+  forgetAssets();
+  // Offline, too, the picture is there.
+  await expect.poll(() => copied(ilse)).toEqual(['oak']);
+  await service.diagnose('rules', { method: 'POST', path: '/api/media-uploads', count: 0, effect: { delay: 0 } });
+  await member.open();
+  const read = () => askBytes(mara, boardMediaRoutes.medium, { board: id, medium: oak });
+  await soon(async () => expect(Buffer.from(await (await read()).arrayBuffer())).toEqual(bytes));
+  for (const each of [member, owner]) each.stop();
   await service.stop();
 });

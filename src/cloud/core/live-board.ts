@@ -104,6 +104,12 @@ export class LiveBoard {
     return this.team.id;
   }
 
+  /** The board with all that was done here. */
+  get mine(): Shared {
+    const { operations } = this.#options.journal;
+    return operations.reduce((board, { changes }) => accepted(board, changes, true).board, this.board);
+  }
+
   /** Does something wait that can be sent? */
   get hasPending(): boolean {
     return !this.#options.journal.isEmpty && this.team.access !== 'viewer';
@@ -114,7 +120,7 @@ export class LiveBoard {
     await this.#take(answer);
     const { journal, keepForUser } = this.#options;
     if (journal.operations.length && this.team.access === 'viewer') {
-      const mine = journal.operations.reduce((board, { changes }) => accepted(board, changes, true).board, this.board);
+      const { mine } = this;
       // From the next time on the board opens as for every other viewer.
       await keepForUser(mine).then(() => journal.setAside(), console.error);
       throw new Error('Your pending edits are preserved, but this board is now view-only.');
@@ -146,10 +152,29 @@ export class LiveBoard {
   async edit(id: string, changes: readonly Change[]): Promise<void> {
     const { journal } = this.#options;
     if (!journal.operations.some((edit) => edit.id === id)) {
-      journal.operations = [...journal.operations, { id, changes, assets: this.#mediaIn(changes) }];
+      const assets = this.#mediaIn(changes);
+      journal.operations = [...journal.operations, { id, changes, assets }];
       await this.#saveJournal();
+      if (assets.length) this.copied = Promise.all([this.copied, this.#takeIn(assets)]);
     }
     await this.sync();
+  }
+
+  /** Resolves when nothing on the board hangs on a file of the user's any more. */
+  copied: Promise<unknown> = Promise.resolve();
+  /** The names of those that do. */
+  readonly #hanging = new Map<LocalMedium, string>();
+  hanging = (): string[] => [...this.#hanging.values()];
+
+  /** Edits don't wait for this. The journal names the copies. */
+  async #takeIn(media: readonly LocalMedium[]): Promise<void> {
+    for (const medium of media) this.#hanging.set(medium, medium.name);
+    for (const medium of media) {
+      // Without a copy, it still hangs on its file.
+      Object.assign(medium, await this.media.copyIn(medium.id).catch(() => undefined));
+      this.#hanging.delete(medium);
+    }
+    await this.#saveJournal();
   }
 
   /** Sends all that waits, once for however many ask for it meanwhile. */
@@ -246,7 +271,7 @@ export class LiveBoard {
     this.#calls.abort();
     this.media.stop();
     clearInterval(this.#timer);
-    void this.#options.journal.release();
+    void this.copied.then(() => this.#options.journal.release());
   }
 
   get #soon(): ApiOptions {
@@ -357,7 +382,7 @@ export class LiveBoard {
     this.board =
       'changes' in news ? sharedAfter(apply(before, news.changes)) : withRecordsOf(before, shared(news.scene));
     this.revision = revision;
-    if (answer.isOlder) void this.#keepNewer(before);
+    if (answer.isOlder && before !== emptyBoard) void this.#keepNewer(before);
     const isComplete = this.#isComplete(before);
     if (isComplete && hasLost(before, this.board, news)) this.#options.beforeRemoval(before);
     const assets = await this.media.take({ assets: held, arriving }, this.#itemsIn(news));
@@ -400,7 +425,7 @@ export class LiveBoard {
     items.every(({ type, assetId }) => type === 'note' || !assetId || this.media.isReady(assetId));
 
   #keepCopy(): void {
-    if (!this.#copy || !this.#isComplete(this.board)) return;
+    if (!this.#copy) return;
     const changes = this.#uncopied;
     this.#uncopied = [];
     this.#copy.keep(this.board, this.revision, this.media.files(), changes).then(

@@ -18,7 +18,14 @@ export type LocalMedium = FileVersion & { id: string; name: string };
 /** A list of changes as the page has sent it, with the media that came with it. */
 export type LiveEdit = { id: string; changes: readonly Change[]; assets: readonly LocalMedium[] };
 
-type Content = { boardId: string; accountId?: string; operations: LiveEdit[]; media: LocalMedium[] };
+type Content = {
+  boardId: string;
+  accountId?: string;
+  operations: LiveEdit[];
+  media: LocalMedium[];
+  /** What of it a recovery copy has, should the service have lost the board. */
+  handedBack?: string | undefined;
+};
 
 /** Makes a medium known that an earlier run has put on the board. What has been written over it since is another one. */
 export async function registerMedium({ id, path, version, name }: LocalMedium): Promise<void> {
@@ -52,16 +59,18 @@ export class LiveJournal {
   operations: readonly LiveEdit[];
   /** Media of edits that the service has, whose bytes are still on their way. */
   media: readonly LocalMedium[];
+  handedBack: string | undefined;
   /** Resolves when no file of it is on its way. */
   upload: Promise<unknown> = Promise.resolve();
   #writing: Promise<void> = Promise.resolve();
   #next: Promise<void> | undefined;
 
-  private constructor(file: string, { operations, media, ...of }: Content) {
+  private constructor(file: string, { operations, media, handedBack, ...of }: Content) {
     this.#file = file;
     this.#of = of;
     this.operations = operations;
     this.media = media;
+    this.handedBack = handedBack;
   }
 
   /**
@@ -131,9 +140,9 @@ export class LiveJournal {
     const isOurs = kept['boardId'] === boardId && (!kept['accountId'] || kept['accountId'] === accountId);
     if (!isOurs || !isList(kept['operations']))
       throw new Error('Live recovery could not be read. The original file is preserved.');
-    const { operations, media = [] } = kept as Content;
+    const { operations, media = [], handedBack } = kept as Content;
     const repaired = repairDrawingOperations(operations) as LiveEdit[];
-    const journal = new LiveJournal(file, { ...empty, operations: repaired, media });
+    const journal = new LiveJournal(file, { ...empty, operations: repaired, media, handedBack });
     if (repaired !== operations) {
       const mark = createHash('sha256').update(bytes).digest('hex').slice(0, 16);
       const copy = `${file}.before-drawing-repair-${mark}`;
@@ -163,11 +172,11 @@ export class LiveJournal {
   }
 
   async #write(): Promise<void> {
-    const { operations, media } = this;
+    const { operations, media, handedBack } = this;
     const temporary = `${this.#file}.tmp`;
     const file = await open(temporary, 'w');
     try {
-      await file.writeFile(JSON.stringify({ ...this.#of, operations, ...(media.length && { media }) }));
+      await file.writeFile(JSON.stringify({ ...this.#of, operations, ...(media.length && { media }), handedBack }));
       await file.datasync();
     } finally {
       await file.close();

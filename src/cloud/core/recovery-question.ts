@@ -45,9 +45,12 @@ export const recoveryQuestions =
       return 'cancel';
     }
     const { message, answers } = isLost ? lostCase : offline ? offlineCase : canResume ? resumeCase : otherCase;
-    const known = completeCache
-      ? 'A complete local snapshot and its original media are available.'
-      : 'A portable backup has been preserved.';
+    const known =
+      completeCache === undefined
+        ? 'A portable backup has been preserved.'
+        : completeCache
+          ? 'A complete local snapshot and its original media are available.'
+          : 'A local snapshot is available, without the files that haven’t reached this computer.';
     const next = canResume
       ? 'Recovered changes will retry saving to this team board.'
       : 'The recovery copy will open as a local scene without replacing the team board.';

@@ -15,6 +15,8 @@ export type Session = {
   user(): User | undefined;
   /** The id of the signed-in account, also when the service can't be asked. */
   accountId(): Promise<string | undefined>;
+  /** Other accounts with the same address that were here before. */
+  earlierAccounts(id: string): Promise<string[]>;
   keep(token: string): Promise<void>;
   confirm(user: User, token: string): Promise<void>;
   /** The account stays among the saved ones. */
@@ -44,6 +46,11 @@ export function accountSession(setting: ApiSetting & { secrets: Secrets }): Sess
     async accountId() {
       const stored = await token();
       return stored && (await accounts.owner(stored).catch(() => undefined));
+    },
+    async earlierAccounts(id) {
+      const all = await accounts.list().catch(() => []);
+      const email = all.find((each) => each.id === id)?.email;
+      return all.filter((each) => email && each.email === email && each.id !== id).map((each) => each.id);
     },
     async keep(next) {
       await replaceFile(file, await secrets.encrypt(next), 0o600);

@@ -16,7 +16,7 @@ import type { BoardSaver } from '../../boards/core/saving.ts';
 import { answer } from '../../core/answers.ts';
 import { type AssetRecord, adoptAsset } from '../../media/core/assets.ts';
 import type { OnProgress } from '../../media/progress.ts';
-import type { Change } from '../../model/changes.ts';
+import type { Change, Shared } from '../../model/changes.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Asset } from '../../model/scene.ts';
 import { liveMembers } from '../bridge.ts';
@@ -30,8 +30,8 @@ import type { Session } from './session.ts';
 
 export type TeamBoardsOptions = {
   profile: string;
-  session: Pick<Session, 'api' | 'accountId'>;
-  canvas: Pick<Canvas, 'window'>;
+  session: Pick<Session, 'api' | 'accountId' | 'earlierAccounts'>;
+  canvas: Pick<Canvas, 'window' | 'sendCommand'>;
   saver: BoardSaver;
   opener: BoardOpener;
   chooseRecovery: NonNullable<CloudScenesOptions['chooseRecovery']>;
@@ -59,22 +59,26 @@ export function teamBoards(options: TeamBoardsOptions) {
       return scene;
     },
   });
+  /** Makes a recovery copy of a board, and tells the user of it. With `id`, the board is open. */
+  async function keepForUser(name: string, scene: Shared, id?: string): Promise<void> {
+    const [localTables, ...more] = id ? takeTables(id) : [];
+    for (const each of [localTables, ...more]) {
+      const copy = join(directory, `${randomUUID()}.copy`);
+      try {
+        await saver.saveWhatIsThere(copy, { ...withView(scene), ...(each && { localTables: each }) });
+        await preserveRecovery(copy, recoveryFolder(profile), name);
+        canvas.sendCommand({ type: 'board-kept', value: name });
+      } finally {
+        await rm(copy, { force: true });
+      }
+    }
+  }
+
   const live = liveBoards({
-    ...{ scenes, mediaFolder, accountId: session.accountId },
+    ...{ scenes, mediaFolder, accountId: session.accountId, earlierAccounts: session.earlierAccounts },
     tell: (boardId, event) => canvas.window().tell(liveMembers.onCanvasLive.channel, { boardId, ...event }),
     keepBefore: copiesBeforeRemoval(directory, saver.saveInBackground),
-    async keepForUser(name, scene, id) {
-      const [localTables, ...more] = id ? takeTables(id) : [];
-      for (const each of [localTables, ...more]) {
-        const copy = join(directory, `${randomUUID()}.copy`);
-        try {
-          await saver.saveInBackground(copy, { ...withView(scene), ...(each && { localTables: each }) });
-          await preserveRecovery(copy, recoveryFolder(profile), name);
-        } finally {
-          await rm(copy, { force: true });
-        }
-      }
-    },
+    keepForUser,
   });
 
   /** Opens a team board on the canvas. Answers false when the canvas stays as it is. */
@@ -123,7 +127,7 @@ export function teamBoards(options: TeamBoardsOptions) {
         board.stop();
         if (active === board) active = undefined;
         // A film may take a while.
-        if (board.hasPending) void live.finish(id).catch(() => {});
+        if (board.hasPending) void board.copied.then(() => live.finish(id)).catch(() => {});
       },
     };
   }
@@ -179,6 +183,14 @@ export function teamBoards(options: TeamBoardsOptions) {
     initialize: live.initialize,
     /** Sends what earlier runs have left for any board. */
     finishAll: live.finishAll,
+    /** Makes a recovery copy of the board on the canvas. Answers its name. */
+    async putAside(): Promise<string | undefined> {
+      const { team, mine } = active ?? {};
+      if (team && mine) await keepForUser(team.name, mine, team.id);
+      return team?.name;
+    },
+    /** The names of files of the user's that the board on the canvas still hangs on. */
+    hanging: (): string[] => active?.hanging() ?? [],
     /** Does the service still lack something of the board on the canvas? */
     hasPending: (): boolean => !!active?.hasPending,
     /** Resolves when the service has a medium of the board that is open, and the board has taken its file over. */

@@ -40,7 +40,7 @@ export const liveBoards: Subject = {
     function answer(id: string, access: Access, known?: number, wanted?: 'whole' | 'opened'): LiveAnswer {
       const last = live.revision(id);
       if (last === undefined) return { initialized: false, access };
-      if (known === last) return { unchanged: true, access };
+      if (known === last && wanted !== 'opened') return { unchanged: true, access };
       if (known !== undefined && known > last && !raised.has(id)) {
         raised.add(id);
         live.raise(id);
@@ -68,6 +68,7 @@ export const liveBoards: Subject = {
     ): LiveAnswer | Promise<Reply> {
       const [id, , known, wanted] = asked;
       const isSmall =
+        wanted !== 'opened' &&
         known !== undefined &&
         (known === live.revision(id) || (!wanted && (live.behind(id, known) ?? Infinity) < leastLarge));
       if (isSmall) return answer(...asked);
@@ -79,9 +80,10 @@ export const liveBoards: Subject = {
     return [
       on(liveRoutes.live, viewer, (request) => {
         const { board, role, query } = request;
-        const { since, revision = since } = query;
+        const { since, revision = since, had } = query;
         const access = accessOf(role);
-        if (revision === undefined) return reply(request, board.id, access, undefined, 'opened');
+        if (revision === undefined)
+          return reply(request, board.id, access, had === undefined ? had : readRevision(Number(had)), 'opened');
         const known = readRevision(Number(revision));
         return reply(request, board.id, access, known, since === undefined ? 'whole' : undefined);
       }),

@@ -34,7 +34,7 @@ type Parts = {
   showDialog: ShowDialog;
   collaboration: Pick<Collaboration, 'session'>;
   localBoards: LocalBoards;
-  teamBoards: Pick<TeamBoards, 'open' | 'hasPending'>;
+  teamBoards: Pick<TeamBoards, 'open' | 'hasPending' | 'putAside'>;
   calls: Pick<Calls, 'refuse'>;
   assistant: Pick<AssistantService, 'isBusy'>;
 };
@@ -71,7 +71,11 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     const { team, place } = openBoard();
     if (!next || !before || next === before || !team) return;
     await place?.isKept?.();
+    // The same person, whom a service that was restored didn't know any more: nobody else would ever find that board.
+    const isSame = (await session.earlierAccounts(next)).includes(before);
+    const kept = isSame && (await teamBoards.putAside().catch(console.error));
     await emptyCanvas(setting.profile, canvas.window);
+    if (kept) canvas.sendCommand({ type: 'board-kept', value: kept });
   });
 
   answer(boardBridge.cloudHome, async (mode) => {

@@ -65,7 +65,7 @@ export async function startServices(
   };
   const host = hostOn(launched, { app, first: board, answer: answerPage });
   const showDialog = messageBoxes(host);
-  const unsent = (): string[] => collaboration.unsent();
+  const unsent = (): string[] => [...collaboration.unsent(), ...boards.teamBoards.hanging()];
   const canvas = canvasWindow(host, board, showDialog, profile, unsent);
   // Whoever logs out is not asked anything. What the page hands over in time is saved before this process ends.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)
