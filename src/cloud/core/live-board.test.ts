@@ -391,7 +391,8 @@ test('a picture that never came keeps no words from whoever is taken off the boa
   role('editor');
   await member.open();
   await member.finish();
-  expect([ids(member.now), member.kept.length]).toEqual([['oak', 'ash', 'elm'], 1]);
+  await expect.poll(() => ids(member.now)).toEqual(['oak', 'ash', 'elm']);
+  expect(member.kept.length).toBe(1);
   member.stop();
   await service.stop();
 });
