@@ -713,6 +713,5 @@ test('what was unpacked for a board goes once others have been opened, except wh
   await open();
   await open();
   await vi.waitFor(() => assert.rejects(readFile(copied)));
-  const left = await readdir(join(profile, 'media-cache'));
-  assert.equal(left.length, 3);
+  await vi.waitFor(async () => assert.equal((await readdir(join(profile, 'media-cache'))).length, 3));
 });
