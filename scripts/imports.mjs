@@ -38,7 +38,9 @@ const subjects = [
 ];
 
 /** Nothing but tests calls these yet. Whatever else only tests use stands in tests/. */
-const awaited = ['tables/page/preview/'];
+const awaited = ['tables/page/preview/', 'assistant/legacy/'];
+/** Neither does the product need these by name today. Others may rely on them. */
+const agreed = ['isToolCallForm', 'codexAccountDisplay', 'renderLinks', 'shiftRuns'];
 
 /** The one way up: what a board may be includes the tables that it carries. */
 const wayUp = { from: 'model/scene-validation.ts', to: 'tables/changes/local-tables.ts' };
@@ -52,11 +54,20 @@ const modules = readdirSync(join(root, 'src'), { recursive: true })
 const faults = [];
 const used = new Set();
 const onlyTested = new Set();
+/** In how many modules each word stands, tests apart, and who exports it. */
+const places = new Map();
+const offers = [];
 for (const file of modules) {
   const [subject] = file.split('/');
   const height = subjects.indexOf(subject);
   if (height < 0) faults.push(`src/${subject} has no place among the subjects in scripts/imports.mjs.`);
   const text = readFileSync(join(root, 'src', file), 'utf8');
+  if (!isTest(file)) {
+    const words = text.match(/[\w$]+/g);
+    for (const word of new Set(words)) places.set(word, (places.get(word) ?? 0) + 1);
+    for (const [, name] of text.matchAll(/^export (?:async )?(?:function\*?|const|let|class) (\w+)/gm))
+      if (words.indexOf(name) === words.lastIndexOf(name)) offers.push({ file, name });
+  }
   for (const [whole, path] of text.matchAll(/\b(?:from|import\(|import) ?'(\.[^']+)'/g)) {
     const target = relative(join(root, 'src'), resolve(root, 'src', dirname(file), path)).replaceAll('\\', '/');
     const [other] = target.split('/');
@@ -69,6 +80,9 @@ for (const file of modules) {
 for (const file of onlyTested)
   if (modules.includes(file) && !used.has(file) && !awaited.some((place) => file.startsWith(place)))
     faults.push(`src/${file} is used by tests alone: it belongs to tests/.`);
+for (const { file, name } of offers)
+  if (places.get(name) === 1 && !agreed.includes(name) && !awaited.some((place) => file.startsWith(place)))
+    faults.push(`src/${file} exports ${name}, which the product doesn't use.`);
 
 if (faults.length) {
   console.error(`${faults.join('\n')}\n\nscripts/imports.mjs says what may import what.`);

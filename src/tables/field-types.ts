@@ -112,6 +112,5 @@ export const timedTypes = typesHolding('moment', 'moments');
 export const summaryTypes = typesHolding('person', 'day', 'days', 'choices');
 /** What such cells show may change with other records, members or the board. */
 export const referenceTypes = typesHolding('records', 'person', 'asset', 'source', 'pictures');
-export const mediaTypes = typesHolding('asset', 'source');
 /** Their values belong to one record each. */
 export const ownTypes = typesHolding('records', 'asset', 'source', 'pictures');

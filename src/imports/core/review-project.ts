@@ -53,47 +53,38 @@ export type ProjectAsk = {
 
 let isRunning = false;
 
-/** What lies in a share, without any download. */
-export const projectInventory = (shares: Shares, ask: ProjectAsk): Promise<Walked> =>
-  withProject(shares, ask, (project) => project.inventory());
-
-export const downloadProject = (shares: Shares, ask: ProjectAsk): Promise<ImportedProject> =>
-  withProject(shares, ask, async (project) => {
-    const { assets, folders, failures } = await project.inventory();
-    const answer: ImportedProject = {
-      ...{ files: [], failures: [...failures], deferred: [], folders },
-      inventory: assets.map(({ id, name, relativePath, url }) => ({ id, name, relativePath, url })),
-    };
-    for (const asset of assets) {
-      const { name, relativePath, url: source } = asset;
-      try {
-        if ((await stagedBytes(ask.dir)) >= largestStaging)
-          throw new Error('Staged imports reached 1.5 GB; remaining files were not imported.');
-        answer.files.push(await project.save(asset));
-      } catch (error) {
-        if (error instanceof FileReviewError) answer.deferred.push({ ...error.review, relativePath });
-        else answer.failures.push({ name, source, relativePath, error: spoken(error) });
-      }
-    }
-    return answer;
-  });
-
-async function withProject<Answer>(
-  shares: Shares,
-  ask: ProjectAsk,
-  work: (project: Project) => Promise<Answer>,
-): Promise<Answer> {
+export async function downloadProject(shares: Shares, ask: ProjectAsk): Promise<ImportedProject> {
   if (isRunning) throw new Error('A Frame.io import is already running.');
   const url = projectShareURL(ask.url);
   isRunning = true;
   let page: SharePage | undefined;
   try {
     page = await SharePage.open(shares, { kind: 'frame-project', dir: ask.dir, shareURL: projectShareURL });
-    return await work(new Project(page, { ...ask, url }));
+    return await downloadAll(new Project(page, { ...ask, url }), ask.dir);
   } finally {
     await page?.close();
     isRunning = false;
   }
+}
+
+async function downloadAll(project: Project, dir: string): Promise<ImportedProject> {
+  const { assets, folders, failures } = await project.inventory();
+  const answer: ImportedProject = {
+    ...{ files: [], failures: [...failures], deferred: [], folders },
+    inventory: assets.map(({ id, name, relativePath, url }) => ({ id, name, relativePath, url })),
+  };
+  for (const asset of assets) {
+    const { name, relativePath, url: source } = asset;
+    try {
+      if ((await stagedBytes(dir)) >= largestStaging)
+        throw new Error('Staged imports reached 1.5 GB; remaining files were not imported.');
+      answer.files.push(await project.save(asset));
+    } catch (error) {
+      if (error instanceof FileReviewError) answer.deferred.push({ ...error.review, relativePath });
+      else answer.failures.push({ name, source, relativePath, error: spoken(error) });
+    }
+  }
+  return answer;
 }
 
 class Project {

@@ -54,8 +54,8 @@ const answer = async (many: number) => {
 };
 
 beforeEach(async () => {
+  if (await section.count()) await page.click('#gif');
   await page.evaluate(() => {
-    picker.closeGifPicker();
     searches.length = chosen.length = 0;
     Object.assign(connection, { key: '', canConfigure: false });
     state.setContext({ id: 'kiln', name: 'Kiln' });

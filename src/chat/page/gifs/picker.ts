@@ -18,7 +18,6 @@ const gap = 8;
 const pause = 450;
 
 let close: (() => void) | undefined;
-export const closeGifPicker = (): void => close?.();
 
 /** Opens the picker above the composer, or closes it. */
 export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choose: Choose): void {
