@@ -4,15 +4,7 @@ import { clamp } from '../model/clamp.ts';
 import { arrowHead } from '../model/outlines.ts';
 import { listed } from '../model/points.ts';
 import type { Annotation, Item, Point } from '../model/scene.ts';
-import {
-  drawingGeometry,
-  ellipseLine,
-  halfLine,
-  isOnShownPage,
-  isOnText,
-  pointInDrawing,
-  shapeCorners,
-} from './strokes.ts';
+import { drawingGeometry, halfLine, isOnShownPage, isOnText, pointInDrawing, shapeLine } from './strokes.ts';
 
 type Points = readonly Readonly<Point>[];
 
@@ -56,12 +48,8 @@ function outlines(drawing: Annotation, points: Points, width: number): Points[] 
   }
   if (drawing.type !== 'box' || points.length < 2) return [points];
   // The sides of the box around it count for every shape: that is where its handles are.
-  const around = closed(shapeCorners('box', first, last));
-  if (drawing.shape === 'ellipse') return [around, ellipseLine(first, last, 64)];
-  return [around, closed(shapeCorners(drawing.shape, first, last))];
+  return [shapeLine('box', first, last), shapeLine(drawing.shape ?? 'box', first, last)];
 }
-
-const closed = (corners: Points): Points => [...corners, corners[0]!];
 
 /** Does the line come within `room` of the point? */
 function passes(line: Points, { x, y }: Readonly<Point>, room: number): boolean {

@@ -87,26 +87,31 @@ export function placement(was: Geometry, is: Geometry): Placement | undefined {
   return { sx, sy, x, y };
 }
 
-/** The corners of a shape with straight sides, which spans the box between its first and its last point. */
-export function shapeCorners(shape: Shape | undefined, p: Readonly<Point>, q: Readonly<Point>): Point[] {
+type Sides = { readonly [Side in 'left' | 'top' | 'right' | 'bottom' | 'x' | 'y']: number };
+
+/** The corners of each shape in its box, with the middle at x and y: x and y in turn. An ellipse has none. */
+// biome-ignore format: corners in pairs
+const corners: Readonly<Record<Exclude<Shape, 'ellipse'>, (sides: Sides) => number[]>> = {
+  box: ({ left, top, right, bottom }) => [left, top, right, top, right, bottom, left, bottom],
+  triangle: ({ left, top, right, bottom, x }) => [x, top, right, bottom, left, bottom],
+  diamond: ({ left, top, right, bottom, x, y }) => [x, top, right, y, x, bottom, left, y],
+};
+
+/** The closed line of a shape, which spans the box between two points. */
+export function shapeLine(shape: Shape, p: Readonly<Point>, q: Readonly<Point>): Point[] {
   const [left, top, right, bottom] = [Math.min(p.x, q.x), Math.min(p.y, q.y), Math.max(p.x, q.x), Math.max(p.y, q.y)];
   const [x, y] = [(left + right) / 2, (top + bottom) / 2];
-  // biome-ignore format: corners in pairs
-  const corners = {
-    triangle: [x, top, right, bottom, left, bottom],
-    diamond: [x, top, right, y, x, bottom, left, y],
-    box: [left, top, right, top, right, bottom, left, bottom],
-  };
-  const flat = corners[shape === 'triangle' || shape === 'diamond' ? shape : 'box'];
-  return Array.from({ length: flat.length / 2 }, (_, i) => ({ x: flat[2 * i]!, y: flat[2 * i + 1]! }));
+  if (shape === 'ellipse')
+    return Array.from({ length: 49 }, (_, at) => ({
+      x: x + Math.cos((at * Math.PI) / 24) * (right - x),
+      y: y + Math.sin((at * Math.PI) / 24) * (bottom - y),
+    }));
+  const flat = corners[shape]({ left, top, right, bottom, x, y });
+  return Array.from({ length: flat.length / 2 + 1 }, (_, i) => {
+    const at = (2 * i) % flat.length;
+    return { x: flat[at]!, y: flat[at + 1]! };
+  });
 }
-
-/** The ellipse between two corners, as a closed line of so many steps. */
-export const ellipseLine = (from: Readonly<Point>, to: Readonly<Point>, steps: number): Point[] =>
-  Array.from({ length: steps + 1 }, (_, at) => ({
-    x: (from.x + to.x) / 2 + (Math.cos((at * 2 * Math.PI) / steps) * (to.x - from.x)) / 2,
-    y: (from.y + to.y) / 2 + (Math.sin((at * 2 * Math.PI) / steps) * (to.y - from.y)) / 2,
-  }));
 
 /** Half the width of the line as it is drawn. */
 export const halfLine = ({ type }: Annotation, { width }: Geometry): number =>

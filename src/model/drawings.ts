@@ -3,8 +3,9 @@
 // fractions of the item's unturned box, and grows with the item from `baseWidth` on.
 
 import { PackedPoints } from './points.ts';
+import { isOneOf } from './reading.ts';
 import { centerOf, turned } from './rotation.ts';
-import type { Annotation, Item, Point, Rect, Shape } from './scene.ts';
+import { type Annotation, type Item, type Point, type Rect, type Shape, shapes } from './scene.ts';
 import { within } from './within.ts';
 
 type Turnable = Readonly<Rect> & { readonly rotation?: number };
@@ -152,7 +153,7 @@ export type DrawingAction = {
 
 export function drawingRecord(action: DrawingAction, { id, color = '#b7ee85' }: { id: string; color?: string }) {
   const { shape } = action;
-  const isBox = shape === 'box' || shape === 'ellipse' || shape === 'triangle' || shape === 'diamond';
+  const isBox = isOneOf(shape, shapes);
   const record: Annotation = {
     id,
     type: isBox ? 'box' : shape === 'line' ? 'pen' : shape,

@@ -1,5 +1,8 @@
 // Reviews that were published as links, and what each of them covers.
 
+/** For so many days, guests can open a review link. */
+export const linkDays = 7;
+
 /** A review link as the online service lists it. Times are seconds since the epoch. */
 export type ListedReview = {
   readonly id: string;

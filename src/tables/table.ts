@@ -6,6 +6,7 @@ import type { FieldType } from './field-types.ts';
 
 export const numberFormats = ['number', 'currency', 'percent'] as const;
 export const aggregates = ['count', 'sum', 'minimum', 'maximum', 'average'] as const;
+export type Aggregate = (typeof aggregates)[number];
 
 /** The most tables of one board. */
 export const TABLE_LIMIT = 32;
@@ -63,7 +64,7 @@ export type Column = {
   /** rollup over the records of another table that link here */
   sourceTable?: string;
   sourceLinkColumn?: string;
-  aggregate?: (typeof aggregates)[number];
+  aggregate?: Aggregate;
   /** photos: true makes it an image and attachment field */
   imageAttachments?: boolean;
 };

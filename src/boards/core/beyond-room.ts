@@ -3,12 +3,11 @@
 
 import { keyOf } from '../../core/file-version.ts';
 import { findAsset } from '../../media/core/assets.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import { isolated } from '../../model/isolated.ts';
 import { isList } from '../../model/reading.ts';
 import { ARCHIVE_LIMITS, type ArchiveLimits } from '../archive.ts';
 import { openBoard } from './open-board.ts';
-
-const inGigabytes = (bytes: number): string => `${bytes / 2 ** 30} GB`;
 
 /** What is there stays, whatever it takes. */
 const boundless = { entry: Infinity, archive: Infinity };
@@ -32,9 +31,9 @@ export function beyondRoom(
     const size = Number.parseInt(asset.version ?? '0', 10);
     const name = `“${isolated(asset.name)}”`;
     if (size > most.entry)
-      return `A board of this computer takes files of up to ${inGigabytes(most.entry)}. ${name} is larger.`;
+      return `A board of this computer takes files of up to ${byteLimit(most.entry)}. ${name} is larger.`;
     if (total + size > most.archive)
-      return `A board of this computer holds up to ${inGigabytes(most.archive)}. ${name} has no room left.`;
+      return `A board of this computer holds up to ${byteLimit(most.archive)}. ${name} has no room left.`;
     files.add(keyOf(asset));
     total += size;
     return undefined;

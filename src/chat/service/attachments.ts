@@ -3,6 +3,7 @@
 import { extname } from 'node:path';
 import { largestFile } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import { isText, isWithin, misleading } from '../../model/reading.ts';
 import { Pace, writing } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -75,7 +76,7 @@ export const attachments: Subject = {
       const { name: given, size } = await body();
       const name = isText(given) ? given.replace(misleading, '').trim() : '';
       if (!name || !Number.isSafeInteger(size) || !isWithin(size, 1, largestFile))
-        throw new Refusal(400, 'A file may have up to 2 GB.');
+        throw new Refusal(400, `A file may have up to ${byteLimit(largestFile)}.`);
       const attachment = { id: newId(), name: name.slice(-255), size };
       store.run(
         'INSERT INTO attachments (id, place, account, name, size, created_at) VALUES (?, ?, ?, ?, ?, ?)',

@@ -207,6 +207,7 @@ const gifFields: (keyof Gif)[] = ['id', 'title', 'url', 'preview', 'width', 'hei
 
 function readText(text: unknown): string {
   if (!isText(text)) throw new Refusal(400, 'Invalid message.');
-  if (text.length > longestText) throw new Refusal(400, 'A message has at most 40,000 characters.');
+  if (text.length > longestText)
+    throw new Refusal(400, `A message has at most ${longestText.toLocaleString('en')} characters.`);
   return text;
 }

@@ -2,6 +2,7 @@
 // them already; several boards may share one file. Media stay when their item goes, because an undo brings it back.
 
 import { assetType, mimeType } from '../../media/media-types.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import { isText, isWithin } from '../../model/reading.ts';
 import { startOf } from '../../model/start-of.ts';
 import { Pace } from '../../service/pace.ts';
@@ -48,7 +49,7 @@ function readMedium({ id, name, extension, size }: { [Field in keyof BoardMedium
     Number.isSafeInteger(size) &&
     isWithin(size, 1, Infinity);
   if (!isMedium) throw new Refusal(400, 'The online service can’t take this file.');
-  if (size > largestFile) throw new Refusal(400, 'A file may have up to 2 GB.');
+  if (size > largestFile) throw new Refusal(400, `A file may have up to ${byteLimit(largestFile)}.`);
   return { id, name: startOf(name, 255), extension, size };
 }
 

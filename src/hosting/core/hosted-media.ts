@@ -13,6 +13,7 @@ import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
 import { lanesOf } from '../../media/lanes.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import { isolated } from '../../model/isolated.ts';
 import { isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
@@ -38,7 +39,9 @@ export async function requireHostable(id: string): Promise<true> {
     throw fileFailure(error, `send “${isolated(name)}”`);
   });
   if (size > largestMedium)
-    throw new Error(`The first collaboration version supports files up to 80 MB. “${isolated(name)}” is larger.`);
+    throw new Error(
+      `The first collaboration version supports files up to ${byteLimit(largestMedium)}. “${isolated(name)}” is larger.`,
+    );
   return true;
 }
 

@@ -1,7 +1,7 @@
 // Drawings on an item as the lines that guests of a review link see. Their page knows lines alone, so shapes and arrows
 // are sent as outlines.
 
-import { drawingGeometry, ellipseLine, shapeCorners } from '../../canvas/strokes.ts';
+import { drawingGeometry, shapeLine } from '../../canvas/strokes.ts';
 import { clamp } from '../../model/clamp.ts';
 import { isColor } from '../../model/colors.ts';
 import { listed } from '../../model/points.ts';
@@ -41,10 +41,7 @@ function outline({ type, shape }: Annotation, points: Points, width: number): Po
   const [first, last] = [points[0]!, points.at(-1)!];
   if (type === 'arrow') return arrow(first, last, Math.max(12, 4 * width));
   if (type !== 'box') return points;
-  if (shape === 'ellipse') return ellipseLine(first, last, 48);
-  if (!shape || shape === 'box') return [first, { x: last.x, y: first.y }, last, { x: first.x, y: last.y }, first];
-  const corners = shapeCorners(shape, first, last);
-  return [...corners, corners[0]!];
+  return shapeLine(shape ?? 'box', first, last);
 }
 
 /** The shaft, and a barb of that length on each side of the tip. */

@@ -11,7 +11,14 @@ import { Refusal } from '../../service/refusal.ts';
 import { largestBody } from '../../service/request.ts';
 import { dropStrays, foundAgain } from '../../service/strays.ts';
 import { on, type Service, type Subject, type Upload, type UploadKind } from '../../service/subject.ts';
-import { type ListedReview, reviewLimits, reviewTypes, type SnapshotItem, shownByBrowsers } from '../published.ts';
+import {
+  type ListedReview,
+  linkDays,
+  reviewLimits,
+  reviewTypes,
+  type SnapshotItem,
+  shownByBrowsers,
+} from '../published.ts';
 import { reviewRoutes } from '../routes.ts';
 import { reviewer } from './guards.ts';
 import { guestHandlers } from './guests.ts';
@@ -30,7 +37,7 @@ import {
 import { carryOut, threadsOf, threadTables } from './threads.ts';
 
 const day = 24 * 60 * 60 * 1000;
-const lifetime = 7 * day;
+const lifetime = linkDays * day;
 const folder = 'reviews';
 const mostOperations = 100;
 

@@ -4,7 +4,16 @@
 
 import { isolated } from '../../model/isolated.ts';
 import { endTypes, holds } from '../field-types.ts';
-import { type BoardLink, type Column, linkedIds, type Row, stored, type Table, type Value } from '../table.ts';
+import {
+  type Aggregate,
+  type BoardLink,
+  type Column,
+  linkedIds,
+  type Row,
+  stored,
+  type Table,
+  type Value,
+} from '../table.ts';
 import { dateOnly, toInstant } from '../values/dates.ts';
 import { flattened, readText } from '../values/values.ts';
 import { openScope } from './calculation-scope.ts';
@@ -128,12 +137,19 @@ function aggregate(target: Table, rows: readonly Row[], field: Column, evaluate:
       `Rollup ${field.aggregate} needs numeric values. Choose a number, duration or numeric formula field.`,
     );
   const numbers = values as number[];
-  if (numbers.length === 0) return field.aggregate === 'sum' ? 0 : '';
-  if (field.aggregate === 'minimum') return numbers.reduce((least, number) => Math.min(least, number));
-  if (field.aggregate === 'maximum') return numbers.reduce((most, number) => Math.max(most, number));
-  const sum = numbers.reduce((total, number) => total + number, 0);
-  return field.aggregate === 'sum' ? sum : sum / numbers.length;
+  const { none, of } = numeric[field.aggregate ?? 'sum'];
+  return numbers.length ? of(numbers) : none;
 }
+
+const total = (numbers: readonly number[]): number => numbers.reduce((sum, number) => sum + number, 0);
+
+/** What each makes of numbers, and of none. */
+const numeric: Record<Exclude<Aggregate, 'count'>, { none: Value; of(numbers: readonly number[]): number }> = {
+  sum: { none: 0, of: total },
+  minimum: { none: '', of: (numbers) => numbers.reduce((least, number) => Math.min(least, number)) },
+  maximum: { none: '', of: (numbers) => numbers.reduce((most, number) => Math.max(most, number)) },
+  average: { none: '', of: (numbers) => total(numbers) / numbers.length },
+};
 
 /** The type of what a field shows: a lookup of dates holds dates. */
 function lookedUpType(table: Table, column: Column, passed = new Set<Column>()): Column['type'] {

@@ -1,8 +1,8 @@
 // Which shape the box tool draws, and the colours of its line and inside. With boxes selected it also changes those.
 
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
-import type { Annotation, Shape } from '../../../model/scene.ts';
-import { byId } from '../../../page/elements.ts';
+import { type Annotation, type Shape, shapes } from '../../../model/scene.ts';
+import { byId, make } from '../../../page/elements.ts';
 import { putWithin } from '../../../page/floating.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { beginEdit, type Edit } from '../board/edits.ts';
@@ -12,6 +12,14 @@ import { itemLocked } from '../board/shown.ts';
 import { setShape, setTool, shapeFill, shapeKind, tool, toolChanged } from '../board/tool.ts';
 import { touched } from '../board/touched.ts';
 import { unsettled } from '../text/typing.ts';
+
+/** A shape's icon has its name. */
+const labels: Readonly<Record<Shape, string>> = {
+  box: 'Rectangle',
+  ellipse: 'Ellipse',
+  triangle: 'Triangle',
+  diamond: 'Diamond',
+};
 
 export function installShapePicker(): void {
   const picker = byId('shape-picker');
@@ -28,12 +36,14 @@ export function installShapePicker(): void {
     none.classList.toggle('active', !color);
     none.ariaPressed = String(!color);
   };
-  const kinds = [...picker.querySelectorAll<HTMLElement>('[data-shape]')];
+  const kinds = new Map(
+    shapes.map((kind) => [kind, iconButton(make('button', { type: 'button' }), kind, labels[kind])!]),
+  );
+  picker.querySelector('.shape-kinds')!.append(...kinds.values());
   const showKind = (): void => {
-    for (const button of kinds) {
-      const isCurrent = button.dataset['shape'] === shapeKind;
-      button.classList.toggle('active', isCurrent);
-      button.ariaPressed = String(isCurrent);
+    for (const [kind, button] of kinds) {
+      button.classList.toggle('active', kind === shapeKind);
+      button.ariaPressed = String(kind === shapeKind);
     }
   };
   const open = (): void => {
@@ -60,8 +70,7 @@ export function installShapePicker(): void {
   toolChanged.hear(() => {
     if (tool !== 'box') picker.hidden = true;
   });
-  for (const button of kinds) {
-    const kind = button.dataset['shape'] as Shape;
+  for (const [kind, button] of kinds)
     button.addEventListener('click', () => {
       setShape(kind, shapeFill);
       setTool('box');
@@ -70,7 +79,6 @@ export function installShapePicker(): void {
       toolButton.dataset['shortcutTitle'] = button.title;
       decorateShortcut(toolButton, 'box');
     });
-  }
 
   stroke.addEventListener('input', () => {
     byId<HTMLInputElement>('color').value = stroke.value;

@@ -3,15 +3,7 @@
 import { arrowGeometry, strokeParts } from '../../../model/outlines.ts';
 import { listed } from '../../../model/points.ts';
 import type { Annotation } from '../../../model/scene.ts';
-import {
-  type Geometry,
-  halfLine,
-  inPlace,
-  type Placement,
-  penTolerance,
-  placement,
-  shapeCorners,
-} from '../../strokes.ts';
+import { type Geometry, halfLine, inPlace, type Placement, penTolerance, placement, shapeLine } from '../../strokes.ts';
 import { textColor } from '../../text-style.ts';
 
 /** What is to be seen. */
@@ -155,7 +147,7 @@ export function arrow(): Face {
   };
 }
 
-/** A rectangle, ellipse, triangle or diamond. What fills it stays opaque, however faint its line. */
+/** A shape. What fills it stays opaque, however faint its line. */
 export function shape(drawing: Annotation): Face {
   const kind = drawing.shape ?? 'box';
   const element = svgNode(kind === 'box' ? 'rect' : kind === 'ellipse' ? 'ellipse' : 'polygon');
@@ -171,7 +163,8 @@ export function shape(drawing: Annotation): Face {
           : kind === 'ellipse'
             ? { cx: x + w / 2, cy: y + h / 2, rx: w / 2, ry: h / 2 }
             : {
-                points: shapeCorners(kind, p, q)
+                points: shapeLine(kind, p, q)
+                  .slice(0, -1)
                   .flatMap((corner) => [corner.x, corner.y])
                   .join(' '),
               }),

@@ -13,7 +13,8 @@ import { startOf } from '../../../model/start-of.ts';
 import { byId } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
-import type { PublishProgress, ReviewFolder, ReviewItem } from '../../published.ts';
+import { counted } from '../../../text/counted.ts';
+import { linkDays, type PublishProgress, type ReviewFolder, type ReviewItem } from '../../published.ts';
 import { sayOnlyHere } from './only-here.ts';
 import { setSharedReviews, sharedReviews } from './shared-reviews.ts';
 
@@ -69,6 +70,7 @@ export function openShareReview(): void {
     150,
   );
   byId('share-review-count').textContent = `${items.length} selected assets · review notes and drawings sync both ways`;
+  byId('share-review-days').textContent = counted(linkDays, 'day');
   byId('share-review-progress').hidden = true;
   byId('share-review-link').hidden = true;
   button('publish').hidden = false;
