@@ -1,10 +1,12 @@
 // The host of boards that the application starts on the user's own computer.
 
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { Collaboration } from '../src/hosting/core/collaboration.ts';
 import { localHost, reviveHost, runningHost, stopHost } from '../src/hosting/core/local-host.ts';
+import type { HostingEvent } from '../src/hosting/requests.ts';
 import { builtApp } from './build.ts';
 import { freePort, killPrograms } from './programs.ts';
 
@@ -37,5 +39,39 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(isThere).toBe(false);
     await reviveHost(host);
     expect(await isThere()).toBe(false);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'one that dies is there again at once, for its owner and his guests',
+  async () => {
+    const host = { ...localHost(await builtApp(), profile), port: await freePort() };
+    onTestFinished(() => killPrograms(folder));
+    const events: HostingEvent[] = [];
+    const client = (name: string): Collaboration =>
+      new Collaboration({
+        profile: join(profile, name),
+        localHost: host,
+        secrets: {
+          available: async () => true,
+          unlock: async () => true,
+          encrypt: async (text) => Buffer.from(text),
+          decrypt: async (bytes) => String(bytes),
+        },
+        askWhoWaits: () => new Promise(() => {}),
+        emit: (event) => events.push(event),
+      });
+    for (const name of ['mara', 'ilse']) mkdirSync(join(profile, name));
+    const [mara, ilse] = [client('mara'), client('ilse')];
+    await mara.host({ name: 'Chairs', user: 'Mara' });
+    const code = await mara.invite({ server: `http://127.0.0.1:${host.port}`, role: 'editor' });
+    await ilse.join({ code, name: 'Ilse' });
+    killPrograms(folder);
+    await expect.poll(() => events.filter(({ type }) => type === 'snapshot').length, { timeout: 20_000 }).toBe(2);
+    mara.leave();
+    killPrograms(folder);
+    expect(await mara.resume()).toMatchObject({ name: 'Chairs', hosting: true });
+    expect(events.filter(({ type }) => type === 'offline')).toEqual([]);
+    for (const each of [mara, ilse]) each.leave();
   },
 );

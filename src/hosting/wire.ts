@@ -2,6 +2,7 @@
 // person what happens. Other versions of the application speak it too, so fields are only ever added.
 
 import type { Access } from '../boards/board-files.ts';
+import { type Bytes, get, post, put } from '../bridge/route.ts';
 import { assetType } from '../media/media-types.ts';
 import type { Change, Shared } from '../model/changes.ts';
 import { isText } from '../model/reading.ts';
@@ -33,6 +34,26 @@ export type StoredMedium = HostedMedium & {
 
 /** The whole board, as the host has it. */
 export type BoardView = { id: string; name: string; revision: number; scene: Shared; assets: HostedMedium[] };
+
+/** What is asked over HTTP, in the form of every routes.ts. */
+export const hostRoutes = {
+  /** For the user of the host's own computer alone, as is `stop`. */
+  create: post('/create')<{ body: { name: string; user: string }; answer: { board: string; token: string } }>(),
+  stop: post('/stop')<{ answer: { ok: true } }>(),
+  /** An invitation counts once. `guest` is the same for whoever has never heard the answer. */
+  redeem: post('/redeem', 'again')<{
+    body: { invite: string; name: string; guest: string };
+    answer: { board: string; token: string };
+  }>(),
+  board: get('/board')<{ answer: BoardView & { member: Member } }>(),
+  invite: post('/invite')<{ body: { role: string }; answer: { invite: string } }>(),
+  storage: get('/storage')<{ answer: StoredMedium[] }>(),
+  cleanup: post('/cleanup')<{ body: { ids: readonly string[] }; answer: { removed: number } }>(),
+  medium: get('/assets/:medium')<{ answer: Bytes }>(),
+  /** For older hosts, which take whole files alone. */
+  sendMedium: put('/assets/:medium', 'waits')<{ body: Bytes; answer: { ok: true } }>(),
+  sendPart: put('/assets/:medium/:from', 'waits')<{ body: Bytes; answer: { ok: true; received: number } }>(),
+};
 
 export type HostMessage =
   /**

@@ -18,6 +18,7 @@ import { findAsset, forgetAssets, registerAsset } from '../../media/core/assets.
 import { type Change, mediaIn, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
 import type { Asset, Item, Scene } from '../../model/scene.ts';
+import { Store as Database } from '../../service/store.ts';
 import type { HostedBoard, HostingEvent } from '../requests.ts';
 import { start } from '../service/server.ts';
 import { largestMessage } from '../wire.ts';
@@ -192,6 +193,21 @@ test.each([
     expect([refusals, ilse.of('error')]).toEqual([[expect.stringContaining('Long')], []]);
   },
 );
+
+test('a full disk of the host takes nobody’s connection', async () => {
+  const [mara, ilse] = await pair();
+  const { run } = Database.prototype;
+  const disk = vi.spyOn(Database.prototype, 'run').mockImplementation(function (this: Database, ...[text, ...values]) {
+    if (text.startsWith('INSERT INTO events')) throw Object.assign(new Error('full'), { code: 'SQLITE_FULL' });
+    return run.call(this, text, ...(values as never[]));
+  });
+  await ilse.send([note('oak')]);
+  await expect.poll(() => JSON.stringify(ilse.of('snapshot'))).toContain('disk of this board’s host is full');
+  disk.mockRestore();
+  await ilse.send([note('ash')]);
+  await expect.poll(() => ids(mara)).toEqual(['ash']);
+  expect([...ilse.of('error'), ...ilse.of('offline')]).toEqual([]);
+});
 
 test('media go to the host before what shows them, and come from there once', async () => {
   const [mara, ilse] = await pair();

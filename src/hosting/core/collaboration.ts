@@ -6,8 +6,9 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { WebSocket } from 'ws';
+import type { Exchange, Route } from '../../bridge/route.ts';
 import { type Attempt, type Line, unlessSilent } from '../../cloud/core/or-without.ts';
-import { endingWith, tooLate } from '../../cloud/core/steadily.ts';
+import { endingWith, giveUp, longestSilence, tooLate } from '../../cloud/core/steadily.ts';
 import type { News } from '../../cloud/live.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { replaceFile } from '../../core/json-file.ts';
@@ -22,7 +23,7 @@ import { validateScene } from '../../model/scene-validation.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { network, throughTunnel } from '../../platform/network.ts';
 import type { HostedBoard, HostingActions, HostingEvent } from '../requests.ts';
-import { type BoardView, type HostMessage, hostEnds, type Member, type StoredMedium } from '../wire.ts';
+import { type BoardView, type HostMessage, hostEnds, hostRoutes, type Member, type StoredMedium } from '../wire.ts';
 import { askHost, unreachable } from './ask-host.ts';
 import { HostedMedia } from './hosted-media.ts';
 import { address, readInvitation, writeInvitation } from './invitation.ts';
@@ -54,8 +55,8 @@ export type CollaborationOptions = {
 
 type Data<Action extends keyof HostingActions> = Parameters<HostingActions[Action]>[0];
 
-/** In milliseconds. The host sends a ping every 30 s; without one the network is gone, even if nobody says so. */
-const longestSilence = 45_000;
+/** In milliseconds. The host answers each ping: without an answer the network is gone, even if nobody says so. */
+const pingEvery = 10_000;
 /** In bytes. The first message of a host is the whole board. */
 const largestBoard = 2 ** 29;
 /** In milliseconds, before each try to find a line again that has broken. */
@@ -93,14 +94,15 @@ export class Collaboration {
 
   /** Whoever hosted a board when the computer was switched off finds it as it was, and so do the guests. */
   revive(): Promise<unknown> {
-    return (this.#revival = reviveHost(this.#options.localHost).catch(() => {}));
+    const revived = Promise.resolve(this.#revival).then(() => reviveHost(this.#options.localHost));
+    return (this.#revival = revived.catch(() => {}));
   }
 
   async host({ name, user }: Data<'host'>, own?: string): Promise<HostedBoard> {
     this.#requireNone('Leave the current shared board first.');
     await this.#revival;
     const { server, admin, isNew } = await runningHost(this.#options.localHost);
-    const created = await askHost<{ board: string; token: string }>(server, '/create', {
+    const created = await askHost(server, hostRoutes.create, {
       headers: { 'X-Host-Secret': admin },
       data: { name, user },
     });
@@ -114,7 +116,7 @@ export class Collaboration {
     const data = { invite, name, guest: this.#guest };
     return this.#unlessCancelled(async (line) => {
       const { board, token } = await line(async ({ heard, ...attempt }) => {
-        const answer = await askHost<{ board: string; token: string }>(server, '/redeem', { data, ...attempt });
+        const answer = await askHost(server, hostRoutes.redeem, { data, ...attempt });
         heard();
         return answer;
       });
@@ -124,8 +126,9 @@ export class Collaboration {
 
   async resume(): Promise<HostedBoard | null> {
     this.#requireNone('Leave this shared board first.');
-    await this.#revival;
     const last = await this.#last();
+    // It may have died since the application began.
+    await (last.hosting ? this.revive() : this.#revival);
     if (last.hosting) await requireOwnHost(this.#options.localHost);
     return this.#unlessCancelled((line) => this.#begin(last, line));
   }
@@ -205,13 +208,13 @@ export class Collaboration {
 
   async invite({ server, role }: Data<'invite'>): Promise<string> {
     const origin = address(server);
-    const { invite } = await this.#request<{ invite: string }>('/invite', { role });
+    const { invite } = await this.#request(hostRoutes.invite, { role });
     return writeInvitation({ server: origin, invite });
   }
 
-  storage = (): Promise<StoredMedium[]> => this.#request('/storage');
+  storage = (): Promise<StoredMedium[]> => this.#request(hostRoutes.storage);
 
-  cleanup = (ids: Data<'cleanup'>): Promise<{ removed: number }> => this.#request('/cleanup', { ids });
+  cleanup = (ids: Data<'cleanup'>): Promise<{ removed: number }> => this.#request(hostRoutes.cleanup, { ids });
 
   async stop(): Promise<true> {
     const socket = this.#socket;
@@ -252,10 +255,13 @@ export class Collaboration {
     return this.#media;
   }
 
-  #request<Answer>(route: string, data?: unknown): Promise<Answer> {
+  #request<Path extends string, Traffic extends Exchange>(
+    route: Route<Path, Traffic>,
+    data?: Traffic['body'],
+  ): Promise<Traffic['answer']> {
     const { server, token } = this.session ?? {};
     if (!server || !token) throw new Error('The shared board is offline. Rejoin before editing.');
-    return askHost(server, route, { token, data, signal: this.#end.signal });
+    return askHost(server, route, { token, ...(data !== undefined && { data }), signal: this.#end.signal });
   }
 
   async #begin(session: Session, line?: Line<Attempt>): Promise<HostedBoard> {
@@ -278,7 +284,7 @@ export class Collaboration {
 
   /** The whole board as the host has it. Its media follow. */
   async #read(): Promise<Omit<HostedBoard, 'hosting'>> {
-    return this.#take(await this.#request<BoardView & { member: Member }>('/board'));
+    return this.#take(await this.#request(hostRoutes.board));
   }
 
   async #take(view: BoardView & { member: Member }): Promise<Omit<HostedBoard, 'hosting'>> {
@@ -321,9 +327,13 @@ export class Collaboration {
     let timer: NodeJS.Timeout | undefined;
     const hearing = (): void => {
       clearTimeout(timer);
-      timer = setTimeout(() => socket.terminate(), longestSilence);
+      timer = setTimeout(() => {
+        void giveUp(new URL(server).origin);
+        socket.terminate();
+      }, longestSilence);
       attempt?.heard();
     };
+    const pings = setInterval(() => socket.readyState === socket.OPEN && socket.ping(), pingEvery);
     // A large board takes its time on a slow line, and every ping has to wait behind it.
     socket.on('upgrade', (answer) => socket.once('open', () => answer.socket.on('data', hearing)));
     return new Promise((resolve, reject) => {
@@ -350,10 +360,10 @@ export class Collaboration {
             // Also what nobody looks at here: the host may be gone tomorrow.
             if (event.type === 'snapshot') this.#media?.start();
           } catch (error) {
-            if (!hasBegun)
-              return reject(
-                error instanceof SyntaxError ? new Error('The host could not complete this request.') : error,
-              );
+            if (!hasBegun) {
+              reject(error instanceof SyntaxError ? new Error('The host could not complete this request.') : error);
+              return socket.terminate();
+            }
             const { message } = fileFailure(error, 'take in what others did');
             if (isCurrent()) this.#options.emit({ type: 'error', error: message });
           }
@@ -366,6 +376,7 @@ export class Collaboration {
       socket.on('error', (error) => reject(unreachable(error)));
       socket.on('close', (code) => {
         clearTimeout(timer);
+        clearInterval(pings);
         reject(unreachable(new Error(`The connection has ended (${code}).`)));
         if (!isCurrent() || !hasBegun) return;
         this.#isHeard = false;
@@ -387,6 +398,7 @@ export class Collaboration {
     for (const pause of pauses)
       try {
         await wait(pause, undefined, { signal });
+        if (session.hosting) await this.revive();
         const { revision, scene, assets } = await this.#listen(session);
         this.#options.emit({ type: 'snapshot', revision, scene, assets });
         this.#media?.resume();

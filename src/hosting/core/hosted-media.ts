@@ -4,7 +4,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { statusOf } from '../../cloud/core/api.ts';
-import { throughLosses } from '../../cloud/core/ask.ts';
 import { LiveMedia } from '../../cloud/core/live-media.ts';
 import { Pace } from '../../cloud/core/pace.ts';
 import { mayPass, pieceSilence } from '../../cloud/core/upload-file.ts';
@@ -17,7 +16,7 @@ import { byteLimit } from '../../model/byte-limit.ts';
 import { isolated } from '../../model/isolated.ts';
 import { isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
-import { type HostedMedium, isHostable, isId, largestMedium, mediumPart } from '../wire.ts';
+import { type HostedMedium, hostRoutes, isHostable, isId, largestMedium, mediumPart } from '../wire.ts';
 import { askHost, callHost, type Sent } from './ask-host.ts';
 
 type Options = {
@@ -99,7 +98,7 @@ export class HostedMedia {
 
   #read = async (id: string, options: Sent): Promise<Response> => {
     const { server, token } = this.#options;
-    const answer = await callHost(server, `/assets/${id}`, { ...options, token });
+    const answer = await callHost(server, hostRoutes.medium, { ...options, named: { medium: id }, token });
     if (answer.ok) return answer;
     throw Object.assign(new Error('The host does not give this file.'), { status: answer.status });
   };
@@ -143,22 +142,21 @@ export class HostedMedia {
       'X-Asset-Extension': extname(path).toLowerCase(),
       'X-Asset-Size': String(bytes.length),
     };
-    const put = <Answer>(route: string, body: Uint8Array, longest?: number): Promise<Answer> =>
-      askHost(server, route, { ...{ method: 'PUT', token, headers, body, signal }, ...(longest && { longest }) });
-    const steady = <T>(work: () => Promise<T>): Promise<T> => throughLosses('waits', () => this.#inTurn(work), signal);
+    const sending = { token, headers, signal };
     try {
       for (let sent = 0; sent < bytes.length; ) {
         await between();
-        const rest = bytes.subarray(sent, sent + mediumPart);
-        const place = `/assets/${id}/${sent}`;
+        const [named, rest] = [{ medium: id, from: sent }, bytes.subarray(sent, sent + mediumPart)];
         await this.#pace.pass(rest, async (choose) => {
-          sent = (await steady(() => put<{ received: number }>(place, choose(), pieceSilence))).received;
+          const part = { ...sending, named, bytes: choose, longest: pieceSilence };
+          ({ received: sent } = await this.#inTurn(() => askHost(server, hostRoutes.sendPart, part)));
         });
       }
     } catch (error) {
       // An older host takes whole files alone.
       if (statusOf(error) !== 404) throw error;
-      await steady(() => put(`/assets/${id}`, bytes));
+      const whole = { ...sending, named: { medium: id }, bytes: () => bytes };
+      await this.#inTurn(() => askHost(server, hostRoutes.sendMedium, whole));
     }
     this.#held.add(id);
   }

@@ -9,7 +9,7 @@ import { readAnswer } from '../../cloud/core/cloud-fetch.ts';
 import { startApart } from '../../core/apart.ts';
 import { type Fields, fields } from '../../model/reading.ts';
 import { proof } from '../../service/settings.ts';
-import { portIsTaken, protocolVersion, usualPort } from '../wire.ts';
+import { hostRoutes, portIsTaken, protocolVersion, usualPort } from '../wire.ts';
 import { callHost } from './ask-host.ts';
 
 /** Of the built application in the folder `app`. Tests have ports of their own. */
@@ -106,9 +106,7 @@ export async function stopHost(host: LocalHost): Promise<void> {
   // One that has gone already is what the user wants.
   const answer =
     admin &&
-    (await callHost(origin(host), '/stop', { method: 'POST', headers: { 'X-Host-Secret': admin } }).catch(
-      () => undefined,
-    ));
+    (await callHost(origin(host), hostRoutes.stop, { headers: { 'X-Host-Secret': admin } }).catch(() => undefined));
   if (answer && !answer.ok) throw new Error('Could not stop the local host.');
   await rm(mark(host), { force: true });
 }

@@ -24,6 +24,7 @@ import type { Scene } from '../../model/scene.ts';
 import { startOf } from '../../model/start-of.ts';
 import { copyNews } from '../../service/copies.ts';
 import { Recent } from '../../service/recent.ts';
+import { isDiskFull } from '../../service/refusal.ts';
 import { Store as Database } from '../../service/store.ts';
 import {
   type BoardView,
@@ -181,15 +182,21 @@ export class Store {
     const edit = JSON.stringify(effect.changes);
     const next = { ...before, scene, revision: before.revision + 1, since: before.since + edit.length, size };
     const isHeavy = next.since > Math.max(next.written, leastRewritten);
-    const written = this.#database.write(() => {
-      const row = [id, next.revision, actor, this.#now(), edit];
-      this.#database.run('INSERT INTO events VALUES (?, ?, ?, ?, ?)', ...row);
-      this.#logged += edit.length;
-      const written = isHeavy ? this.#write(id, next) : next;
-      if (this.#logged > this.#longestLog / 4) this.#cutLog(id);
-      return written;
-    });
-    this.#held.set(id, written);
+    try {
+      const written = this.#database.write(() => {
+        const row = [id, next.revision, actor, this.#now(), edit];
+        this.#database.run('INSERT INTO events VALUES (?, ?, ?, ?, ?)', ...row);
+        this.#logged += edit.length;
+        const written = isHeavy ? this.#write(id, next) : next;
+        if (this.#logged > this.#longestLog / 4) this.#cutLog(id);
+        return written;
+      });
+      this.#held.set(id, written);
+    } catch (error) {
+      if (!isDiskFull(error)) throw error;
+      const refusal = 'The disk of this board’s host is full. Your last change has been taken back.';
+      return { revision: before.revision, changes: [], refusal };
+    }
     // Another version may put the words of two people together in another way.
     const hasWords = sent.some(({ had }) => had?.['text'] !== undefined);
     return { revision: next.revision, changes: hasWords ? effect.changes : sent };
