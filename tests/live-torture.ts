@@ -36,9 +36,12 @@ const round = fc.record({
 export async function tortureLive(sessions: number): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
   const service = await startTestService();
-  const people = ['Mara', 'Ilse', 'Tomas'].map((name) => service.member(name));
+  let begun = 0;
 
   const session = fc.asyncProperty(fc.array(round, { minLength: 5, maxLength: 20 }), async (rounds) => {
+    // Nobody makes hundreds of boards in a row.
+    begun++;
+    const people = ['Mara', 'Ilse', 'Tomas'].map((name) => service.member(`${name}${begun}`));
     const [{ id: owner }, ...others] = people as [(typeof people)[0], ...typeof people];
     const id = createBoard(service.service, owner, 'Chairs', 'private');
     for (const each of others) setRole(service.service, { id, owner } as never, each.id, 'editor');

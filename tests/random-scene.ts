@@ -1,8 +1,19 @@
 // Random small boards and random edits of them, for tests of what holds on every board.
 
 import fc from 'fast-check';
-import { type Collection, collections, type Group, type Layer, type Scene } from '../src/model/scene.ts';
+import { changeRow, checklistName, checklistText, removeRow } from '../src/model/rows.ts';
+import {
+  type Collection,
+  collections,
+  type Group,
+  type Item,
+  type Layer,
+  limits,
+  type Scene,
+} from '../src/model/scene.ts';
 import { chain } from '../src/model/scene-index.ts';
+import { startOf } from '../src/model/start-of.ts';
+import { shiftRuns } from '../src/text/runs.ts';
 
 const flag = fc.boolean();
 const place = fc.integer({ min: -20, max: 20 }).map((steps) => steps * 25);
@@ -10,6 +21,8 @@ const size = fc.integer({ min: 1, max: 8 }).map((steps) => steps * 50);
 const color = fc.constantFrom('#b7ee85', '#e8d9aa', '#1D3557');
 const name = fc.constantFrom('photo.png', 'Note', 'n'.repeat(255), '');
 const points = fc.array(fc.record({ x: place, y: place }), { minLength: 1, maxLength: 4 });
+/** One of them leaves no room in a row. */
+const text = fc.constantFrom('', 'oak', 'oak ash', 'elm '.repeat(1000));
 const textRuns = fc.array(fc.record({ start: fc.nat(4), end: fc.constant(9), key: fc.constant('bold'), value: flag }));
 /** Says which of the records that are there is meant, if any. */
 const choice = fc.option(fc.nat(6), { nil: undefined });
@@ -25,6 +38,18 @@ const item = fc.oneof(
     { type: fc.constant('note'), name, ...box, locked: flag },
     { text: name, noteColor: color, bold: flag, textRuns },
   ),
+  some({
+    ...{ type: fc.constant('note'), name, ...box, locked: flag },
+    checklist: fc
+      .uniqueArray(fc.record({ id: fc.constantFrom('r0', 'r1', 'r2'), text, checked: flag }), {
+        ...{ minLength: 1, selector: ({ id }) => id },
+      })
+      .map((items) => ({ version: 1, items })),
+  }),
+  some({
+    ...{ type: fc.constant('note'), name, ...box, locked: flag },
+    widget: fc.record({ version: fc.constant(1), html: text, css: text, js: text }),
+  }),
 );
 const drawing = some(
   { type: fc.constantFrom('pen', 'arrow', 'box', 'text'), points, width: fc.constantFrom(1, 3, 1000) },
@@ -36,7 +61,7 @@ const group = some(
 );
 const layer = some({ name: fc.constant('Layer') }, { visible: flag, locked: flag, auto: flag });
 
-function some(required: Record<string, fc.Arbitrary<unknown>>, optional: Record<string, fc.Arbitrary<unknown>>) {
+function some(required: Record<string, fc.Arbitrary<unknown>>, optional: Record<string, fc.Arbitrary<unknown>> = {}) {
   const links = { first: choice, second: choice };
   return fc.tuple(fc.record({ ...required, ...optional }, { requiredKeys: Object.keys(required) }), fc.record(links));
 }
@@ -98,7 +123,7 @@ function mended(scene: Scene): Scene {
   return scene;
 }
 
-const edits = ['move', 'style', 'unstyle', 'nested', 'link', 'restack', 'remove', 'add'] as const;
+const edits = ['move', 'style', 'unstyle', 'nested', 'link', 'restack', 'remove', 'add', 'write', 'write'] as const;
 
 /** A few edits that somebody makes before the next undo step is taken. */
 export const randomEdits = fc.array(
@@ -127,10 +152,34 @@ export function makeEdits(scene: Scene, list: Edits, by: string): void {
     else if (edit === 'unstyle') delete record['locked'];
     else if (edit === 'nested') record[collection === 'annotations' ? 'points' : 'toString'] = [{ x: to, y: 0 }];
     else if (edit === 'link') link(scene, collection, at, also, to);
+    else if (edit === 'write') write(record as Partial<Item>, to, `${by}${nth}`);
     else if (edit === 'restack') records.splice(to, 0, ...records.splice(at, 1));
     else records.splice(at, 1);
   }
   mended(scene);
+}
+
+/** Puts a word into the text, or removes a row of a list or adds one. */
+function write(record: Partial<Item>, at: number, word: string): void {
+  const withWord = (text = ''): string => startOf(text.split(' ').toSpliced(at, 0, word).join(' '), limits.rowText);
+  const { checklist, widget } = record;
+  if (widget) {
+    const part = (['html', 'css', 'js'] as const)[at % 3]!;
+    record.widget = { ...widget, [part]: withWord(widget[part]) };
+  } else if (checklist) {
+    const row = at % checklist.items.length;
+    const list =
+      at > 4
+        ? (removeRow(checklist, row) ?? checklist)
+        : at > 3
+          ? { ...checklist, items: [...checklist.items, { id: word, text: word, checked: false }] }
+          : changeRow(checklist, row, { text: withWord(checklist.items[row]!.text) });
+    Object.assign(record, { checklist: list, text: checklistText({ checklist: list }), name: checklistName(list) });
+  } else if (record.type === 'note') {
+    const { text = '', textRuns } = record;
+    record.text = withWord(text);
+    if (textRuns) record.textRuns = [...shiftRuns(textRuns, text, record.text)];
+  }
 }
 
 const blank: Record<Collection, Record<string, unknown>> = {

@@ -16,11 +16,24 @@ const plain = (scene: Shared): unknown => copy({ ...scene });
 
 const anything = fc.oneof(
   fc.constantFrom<unknown>(null, 0, -1, 1e9, 'i0', 'g1', '', true, '#b7ee85', 'note', [], {}, [null], [{ id: 'x' }]),
+  fc.constantFrom({ version: 1, items: [{ id: 'x', text: 'Oak' }] }, { version: 1, html: 'Oak', css: '', js: 5 }),
   fc.jsonValue({ maxDepth: 1 }),
 );
 const field = fc.constantFrom(
   ...['x', 'w', 'type', 'name', 'groupId', 'layerId', 'parentId', 'parent', 'points', 'manualFrame', 'videoStart'],
-  ...['checklist', 'videoComments', 'textRuns', 'auto', 'owner', 'collapsed', 'noteColor', 'thumbnail', 'color'],
+  ...[
+    'text',
+    'widget',
+    'checklist',
+    'videoComments',
+    'textRuns',
+    'auto',
+    'owner',
+    'collapsed',
+    'noteColor',
+    'thumbnail',
+    'color',
+  ],
 );
 const fields = fc.dictionary(field, anything, { maxKeys: 4 });
 const id = fc.constantFrom('i0', 'i1', 'i2', 'g0', 'g1', 'g2', 'a0', 'a1', 'l0', 'l1', 'new', 'newer');

@@ -28,9 +28,12 @@ test('the shared part of a board is what all members see, and records that stay 
   );
 });
 
+/** What several people write in one text has laws of its own. */
+const unwritten = randomEdits.map((list) => list.filter(({ edit }) => edit !== 'write'));
+
 test('differences, their undo lists and their effect are what plain texts say they are', () => {
   fc.assert(
-    fc.property(randomScene, randomEdits, randomEdits, (given, mine, theirs) => {
+    fc.property(randomScene, unwritten, unwritten, (given, mine, theirs) => {
       const scene = copy(given);
       const before = shared(scene);
       makeEdits(scene, mine, 'mine');
@@ -101,7 +104,7 @@ test('undo restores the board, and redo repeats the edit, step by step', () => {
 
 test('an undo leaves what others have changed since', () => {
   fc.assert(
-    fc.property(randomScene, randomEdits, randomEdits, (scene, mine, theirs) => {
+    fc.property(randomScene, unwritten, unwritten, (scene, mine, theirs) => {
       const before = shared(scene);
       makeEdits(scene, mine, 'mine');
       const after = shared(scene, before);

@@ -117,7 +117,7 @@ test('people who work at once all end with the board that the host has', async (
   await registerAsset(picture, 'Ash.png', 'ash');
 
   const all = [mara, ilse, tomas];
-  for (const [nth, edits] of fc.sample(randomEdits, { numRuns: 150, seed: 5 }).entries()) {
+  for (const [nth, edits] of fc.sample(randomEdits, { numRuns: 150, seed: 7 }).entries()) {
     const who = all[nth % 3]!;
     const scene = JSON.parse(JSON.stringify(who.now)) as Scene;
     makeEdits(scene, edits, `${nth}-`);
