@@ -28,9 +28,8 @@ function refuse(sentence: string): never {
 
 /** Records may keep people who have left the board. */
 export function assertValid(table: Table, before: Table | null | undefined, members: Catalog['members']): void {
-  // Two may add one at the same time: each had room for it.
-  if (before && before.rows.length >= rowLimit && table.rows.length > rowLimit)
-    throw new TableValidationError(400, fullTable);
+  // Two may add records at the same time: each had room for them.
+  if (before && table.rows.length > rowLimit) throw new TableValidationError(400, fullTable);
   const people = members.map(({ id }) => id);
   validateTable(table, new Set([...people, ...(before ? peopleIn(before) : [])]));
 }

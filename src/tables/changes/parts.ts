@@ -2,7 +2,7 @@
 // is stored as far as it can.
 
 import { readonlyTypes } from '../field-types.ts';
-import { type Column, copyTable, type Row, stored, type Table } from '../table.ts';
+import { type Column, copyTable, fullTable, type Row, stored, type Table } from '../table.ts';
 import { cellRule } from '../validation/cell-rules.ts';
 import { cellText } from '../values/cell-values.ts';
 import { plainValue } from '../values/values.ts';
@@ -215,11 +215,14 @@ export async function fitting(
   wanted: Versions,
   check: (changes: Versions) => Promise<void>,
 ): Promise<{ changes: Versions; unfit: Unfit[] }> {
-  const reasonOf = (changes: Versions): Promise<string | undefined> =>
+  /** Why there is no room for another record. To try each of a long file would take its time. */
+  let full: string | undefined;
+  const reasonOf = (changes: Versions, isOne = false): Promise<string | undefined> =>
     check(changes).then(
       () => undefined,
-      (error: Error & { isUnread?: true }) => {
+      (error: Error & { isUnread?: true; status?: number }) => {
         if (error.isUnread) throw error;
+        if (isOne && (error.status === 413 || error.message === fullTable)) full = error.message;
         // Each side was valid by itself.
         return error.message.includes('Invalid value.') ? outdated : error.message;
       },
@@ -234,12 +237,14 @@ export async function fitting(
   };
   const take = async (parts: readonly Part[]): Promise<void> => {
     const possible = parts.filter((part) => {
+      const isRecord = part.path[0] === 'rows' && part.path.length === 2;
       const needed = part.needs.map((name) => reasons.get(keyOf(part.tableId, name))).find(Boolean);
-      if (needed) refuse(part, needed);
-      return !needed;
+      const reason = needed ?? (isRecord ? full : undefined);
+      if (reason) refuse(part, reason);
+      return !reason;
     });
     if (!possible.length) return;
-    const reason = await reasonOf(withParts(before, wanted, [...taken, ...possible]));
+    const reason = await reasonOf(withParts(before, wanted, [...taken, ...possible]), possible.length === 1);
     if (reason === undefined) taken.push(...possible);
     else if (possible.length === 1) refuse(possible[0]!, reason);
     else {
