@@ -4,7 +4,7 @@
 import { isObject } from '../../model/reading.ts';
 import { type Row, TABLE_BYTES, TABLE_LIMIT, validId } from '../table.ts';
 import { TableValidationError } from '../validation/refusal.ts';
-import { jsonBytes } from '../validation/sizes.ts';
+import { assertTableSize, bytesOf, jsonBytes } from '../validation/sizes.ts';
 import { validateTable } from '../validation/table-validation.ts';
 import { withoutAudit } from './canonical-table.ts';
 import type { KeptTables } from './transaction.ts';
@@ -23,31 +23,28 @@ export const localMember = { id: 'local-user', name: 'You (local)', role: 'owner
 export const storeBytes = 8_000_000;
 export const receiptLimit = 64;
 
-/** Stores that passed. Every request and every save asks again. */
+/** Stores that passed, and their tables. Every request and every save asks again. */
 const checked = new WeakSet<object>();
-/** Their tables, with their sizes in bytes: most of them are the same in the next store. */
-const checkedTables = new WeakMap<object, number>();
+
+type Entry = LocalTables['tables'][number];
 
 /** The store, or the first fault found in it. */
 export function validateLocalTables(store: unknown): LocalTables {
   if (!isStore(store)) throw new TableValidationError(400, 'Invalid local table storage.');
   if (checked.has(store)) return store;
-  const sizes = store.tables.map((entry) => checkedTables.get(entry) ?? jsonBytes(asSent(entry) ?? null));
-  const commas = Math.max(0, sizes.length - 1);
-  if (sizes.reduce((sum, size) => sum + size, jsonBytes({ ...store, tables: [] }) + commas) > storeBytes)
-    throw new TableValidationError(413, 'Local tables exceed 8 MB. Split this board before adding more data.');
+  if (isLarge(store, storeSize, storeBytes)) throw fullStore();
   const members = new Set<string>([localMember.id]);
   const taken = new Set<string>();
-  for (const [place, entry] of store.tables.entries()) {
+  for (const entry of store.tables) {
     const id = entry?.table?.id;
     if (!validId(id) || taken.has(id) || !isRevision(entry.revision))
       throw new TableValidationError(400, 'Invalid or duplicate local table.');
     taken.add(id);
-    if (checkedTables.has(entry)) continue;
+    if (checked.has(entry)) continue;
     validateTable(entry.table, members);
-    if (sizes[place]! > TABLE_BYTES && jsonBytes(asSent(entry).table) > TABLE_BYTES)
+    if (isLarge({ ...store, tables: [entry] }, ({ tables }) => bytesOf(tables[0]!.table), TABLE_BYTES))
       throw new TableValidationError(413, 'This table is too large.');
-    checkedTables.set(entry, sizes[place]!);
+    checked.add(entry);
   }
   for (const receipt of store.receipts)
     if (!validId(receipt?.id) || typeof receipt.payload !== 'string')
@@ -56,8 +53,32 @@ export function validateLocalTables(store: unknown): LocalTables {
   return store;
 }
 
-/** An entry without who changed which record when: nobody can make that shorter. */
-function asSent(entry: LocalTables['tables'][number]): LocalTables['tables'][number] {
+/** Refuses what makes a board larger than it may be. */
+export function assertStoreSize(next: LocalTables, before: LocalTables): void {
+  const known = new Map(before.tables.map(({ table }) => [table.id, table]));
+  for (const { table } of next.tables) assertTableSize(table, known.get(table.id));
+  if (storeSize(next) > Math.max(storeBytes, storeSize(before))) throw fullStore();
+}
+
+const fullStore = (): Error =>
+  new TableValidationError(413, 'Local tables exceed 8 MB. Split this board before adding more data.');
+
+/** In bytes. */
+const storeSize = (store: LocalTables): number =>
+  store.tables.reduce(
+    (sum, entry) => sum + (isObject(entry?.table) ? bytesOf(entry.table) - 1 : 0),
+    jsonBytes({
+      ...store,
+      tables: store.tables.map((entry) => (isObject(entry?.table) ? { ...entry, table: 0 } : entry)),
+    }),
+  );
+
+/** Earlier versions didn't count who changed which record when. Boards that they have filled still open. */
+function isLarge(store: LocalTables, size: (store: LocalTables) => number, most: number): boolean {
+  return size(store) > most && size({ ...store, tables: store.tables.map(asSent) }) > most;
+}
+
+function asSent(entry: Entry): Entry {
   const rows: unknown = entry?.table?.rows;
   if (!Array.isArray(rows)) return entry;
   return {

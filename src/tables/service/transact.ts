@@ -9,13 +9,12 @@ import { risen } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
 import { assertAllowed, assertValid } from '../changes/allowed.ts';
 import { audited } from '../changes/audit.ts';
-import { withoutAudit } from '../changes/canonical-table.ts';
 import { renamedViews, renamesBetween } from '../changes/meaning.ts';
 import type { Catalog, StoredTable, Transaction } from '../changes/requests.ts';
 import { assertCurrent, transacted } from '../changes/transaction.ts';
 import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import { type Row, TABLE_BYTES, TABLE_LIMIT } from '../table.ts';
-import { jsonBytes } from '../validation/sizes.ts';
+import { assertTableSize } from '../validation/sizes.ts';
 import { mergeViews } from '../views/saved-views.ts';
 import { tellAssigned } from './assigned-records.ts';
 import { catalogOf, type Member, shownTo } from './catalog.ts';
@@ -44,9 +43,12 @@ export function transact(service: Service, member: Member, transaction: Transact
   const list = tableList(store, board.id);
   assertCurrent(list, transaction);
   const sent = transaction.operations.map((each) => ({ ...each, stored: currentTable(store, board.id, each.tableId) }));
-  assertTaken(sent, transaction.order, catalogOf(store, member, list), size);
+  assertTaken(sent, transaction.order, catalogOf(store, member, list));
 
   const operations = sent.map((each) => ({ ...each, table: each.table && completed(service, member, each) }));
+  // What is added to a smaller request never comes to so much.
+  if (size > TABLE_BYTES / 2)
+    for (const { table, stored } of operations) if (table) assertTableSize(table, stored?.table);
   const next = transacted(list, { ...transaction, operations });
   if (next.tables.length > TABLE_LIMIT) throw new Refusal(400, `Use at most ${TABLE_LIMIT} tables.`);
 
@@ -76,21 +78,13 @@ export function transact(service: Service, member: Member, transaction: Transact
   noteEdit(store, board.id, account.id, now());
 }
 
-function assertTaken(
-  operations: readonly Operation[],
-  order: Transaction['order'],
-  catalog: Catalog,
-  size: number,
-): void {
+function assertTaken(operations: readonly Operation[], order: Transaction['order'], catalog: Catalog): void {
   const changes = new Map<string, StoredTable | null>();
   const before = new Map<string, StoredTable | null>();
   for (const { tableId, table, stored } of operations) {
     const old = stored?.table ?? null;
     if (table) assertValid(table, old, catalog.members);
     if (table) assertReadable(table);
-    // Dates that the service has added are nobody's fault.
-    if (table && size > TABLE_BYTES && jsonBytes({ ...table, rows: table.rows.map(withoutAudit) }) > TABLE_BYTES)
-      throw new Refusal(413, 'This table is too large.');
     changes.set(tableId, table);
     before.set(tableId, old && shownTo(catalog.me, old));
   }

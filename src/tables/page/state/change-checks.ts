@@ -3,15 +3,15 @@
 
 import { isolated, pathOf } from '../../../model/isolated.ts';
 import { assertAllowed, assertValid } from '../../changes/allowed.ts';
-import { withoutAudit } from '../../changes/canonical-table.ts';
+import { audited } from '../../changes/audit.ts';
 import type { TableSchema } from '../../changes/catalog.ts';
 import type { Catalog } from '../../changes/requests.ts';
 import { holds, linkReadingTypes } from '../../field-types.ts';
 import { calculationIssues, issueKey } from '../../formulas/calculation-issues.ts';
 import { assertColumnRemoval } from '../../formulas/column-delete.ts';
-import { type Column, linkedIds, type Row, TABLE_BYTES, TABLE_LIMIT, type Table } from '../../table.ts';
+import { type Column, linkedIds, type Row, TABLE_LIMIT, type Table } from '../../table.ts';
 import { refuse, TableValidationError } from '../../validation/refusal.ts';
-import { jsonBytes } from '../../validation/sizes.ts';
+import { assertTableSize } from '../../validation/sizes.ts';
 import { mergeViews } from '../../views/saved-views.ts';
 import type { Versions } from './drafts.ts';
 
@@ -40,15 +40,17 @@ export async function assertChange(change: Change, context: BoardContext): Promi
 }
 
 /** Two who add something at the same time both had room for it. */
-export function assertRoom({ changes, before }: Change, { tables, me }: Catalog): void {
+export function assertRoom({ changes, before }: Change, { tables, members, me }: Catalog): void {
   const grown = [...changes].reduce((sum, [id, table]) => sum + Number(!!table) - Number(!!before.get(id)), 0);
   if (grown > 0 && tables.length + grown > TABLE_LIMIT)
     throw new TableValidationError(400, `Use at most ${TABLE_LIMIT} tables.`);
+  const change = { name: members.find(({ id }) => id === me)?.name ?? '', time: Date.now() };
   for (const [id, table] of changes) {
     if (!table) continue;
-    mergeViews(before.get(id)?.savedViews, table.savedViews, me);
-    if (jsonBytes({ ...table, rows: table.rows.map(withoutAudit) }) > TABLE_BYTES)
-      throw new TableValidationError(413, 'This table is too large.');
+    const stored = before.get(id);
+    mergeViews(stored?.savedViews, table.savedViews, me);
+    const old = new Map(stored?.rows.map((row) => [row.id, row]));
+    assertTableSize({ ...table, rows: table.rows.map((row) => audited(row, old.get(row.id), change)) }, stored);
   }
 }
 

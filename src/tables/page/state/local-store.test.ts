@@ -148,14 +148,14 @@ test('a table of a local board is edited, saved with the board and undone', asyn
   expect(names).toEqual(['Takes', 'Shots', 'Plan', '']);
 });
 
-test('records tell when they were made and changed, also after an undo, and none of it counts towards their size', async () => {
+test('records tell when they were made and changed, also after an undo', async () => {
   vi.useFakeTimers({ now: 1000 });
   try {
     const { save, body, kept } = openBoard();
     const row = (id: string, name: string) => ({ id, values: { name } });
     const audits = () => Object.fromEntries(kept().tables[0]!.table.rows.map(({ id, audit }) => [id, audit]));
     const by = { createdBy: 'You (local)', modifiedBy: 'You (local)' };
-    const names = Array.from({ length: 1000 }, (_, at) => row(`r${at}`, 'x'.repeat(1820)));
+    const names = ['Elm', 'Ash', 'Fir'].map((name, at) => row(`r${at}`, name));
     expect(await save(body(writes([{ ...table('a'), rows: names }, -1])))).toBe('a0');
     expect(audits()['r0']).toEqual({ created: 1000, modified: 1000, ...by });
     const before = kept().tables[0]!.table.rows;
@@ -170,4 +170,24 @@ test('records tell when they were made and changed, also after an undo, and none
   } finally {
     vi.useRealTimers();
   }
+});
+
+test('a table may be as large as its file may hold, and one that was larger before doesn’t grow', async () => {
+  const { save, body, kept, store } = openBoard();
+  const rows = (letters: number) =>
+    Array.from({ length: 1000 }, (_, at) => ({ id: `r${at}`, values: { name: 'x'.repeat(letters) } }));
+  const tooLarge = '413 This table is too large.';
+  // With who has made each record.
+  expect(await save(body(writes([{ ...table('a'), rows: rows(1820) }, -1])))).toBe(tooLarge);
+  expect(await save(body(writes([{ ...table('a'), rows: rows(1700) }, -1])))).toBe('a0');
+  // As earlier versions have filled it.
+  const [entry] = kept().tables;
+  const large = entry!.table.rows.map((row) => ({ ...row, values: { name: 'x'.repeat(1820) } }));
+  const before = { ...kept(), tables: [{ revision: 0, table: { ...entry!.table, rows: large } }] };
+  kept().tables.splice(0, 1, ...before.tables);
+  const { table: read } = await store.request(store.key, 'tables-get', { tableId: 'a' });
+  const [first, ...others] = read.rows;
+  const named = (name: string) => ({ ...read, rows: [{ ...first!, values: { name } }, ...others] });
+  expect(await save(body(writes([named('x'.repeat(1821)), 0])))).toBe(tooLarge);
+  expect(await save(body(writes([named('Elm'), 0])))).toBe('a1');
 });

@@ -4,7 +4,13 @@
 import type { Scene } from '../../../model/scene.ts';
 import { audited } from '../../changes/audit.ts';
 import { tableCatalog } from '../../changes/catalog.ts';
-import { type LocalTables, localMember, receiptLimit, validateLocalTables } from '../../changes/local-tables.ts';
+import {
+  assertStoreSize,
+  type LocalTables,
+  localMember,
+  receiptLimit,
+  validateLocalTables,
+} from '../../changes/local-tables.ts';
 import { renamedViews, renamesBetween } from '../../changes/meaning.ts';
 import type {
   Catalog,
@@ -69,7 +75,9 @@ export function localTables({ scene, persist }: LocalBoard): LocalStore {
     const next = transacted(store, withViews(store, body), true);
     const change = { name: localMember.name, time: Date.now() };
     const tables = next.tables.map((entry) => withAudit(entry, store, change));
-    return save(board, validateLocalTables({ ...store, ...next, tables, receipts }));
+    const changed = validateLocalTables({ ...store, ...next, tables, receipts });
+    assertStoreSize(changed, store);
+    return save(board, changed);
   }
 
   /** Saved views ask for the same options, whatever these are called now. */
