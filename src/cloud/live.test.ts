@@ -8,7 +8,7 @@ import { board, drawing, item } from '../../tests/small-scene.ts';
 import { accepted } from '../model/accepted.ts';
 import { type Change, forOthers, reversal, type Shared, shared } from '../model/changes.ts';
 import { moveLayer, normalizeLayers } from '../model/layers.ts';
-import { checklistName, checklistText } from '../model/rows.ts';
+import { changeRow, checklistName, checklistText } from '../model/rows.ts';
 import { type ChecklistRow, collections, type Item, type ReviewComment, type Scene } from '../model/scene.ts';
 import { validateScene } from '../model/scene-validation.ts';
 import { heard, type Live, merged, type News, opened, unsent, withMedia } from './live.ts';
@@ -301,6 +301,56 @@ test('each works as if alone: places, comments, replies, rows and words of all a
       }
       expect(at(end, 'list').text).toBe(checklistText(at(end, 'list')));
     }),
+    { numRuns: 1000 },
+  );
+});
+
+test('two who write at the same place, a few letters at a time, keep their sentences whole: in notes, rows and code', () => {
+  const said = ['The legs look good.', 'The legs are thin.', 'Then take oak.', 'I think so.'];
+  const places: ((scene: Scene, write: (text: string) => string) => void)[] = [
+    (scene, write) => void (at(scene, 'plan').text = write(at(scene, 'plan').text!)),
+    (scene, write) => {
+      const list = at(scene, 'list');
+      list.checklist = changeRow(list.checklist!, 0, { text: write(list.checklist!.items[0]!.text) });
+      Object.assign(list, { text: checklistText(list), name: checklistName(list.checklist) });
+    },
+    (scene, write) => {
+      const clock = at(scene, 'clock');
+      clock.widget = { ...clock.widget!, html: write(clock.widget!.html) };
+    },
+  ];
+  const read = [texts[3]!, texts[0]!, texts[1]!];
+  fc.assert(
+    fc.property(
+      fc.nat(2),
+      fc.shuffledSubarray(said, { minLength: 2, maxLength: 2 }),
+      fc.array(fc.record({ who: fc.nat(1), letters: fc.integer({ min: 1, max: 9 }), isSent: fc.boolean() }), {
+        maxLength: 20,
+      }),
+      (place, sentences, turns) => {
+        const service = new Service(film);
+        const members = ['a', 'b'].map((name) => new Member(name, service));
+        const typed = ['', ''];
+        for (const { who, letters, isSent } of [
+          ...turns,
+          ...[0, 1].map((who) => ({ who, letters: 99, isSent: true })),
+        ]) {
+          const member = members[who]!;
+          const next = ` ${sentences[who]}`.slice(0, typed[who]!.length + letters);
+          member.edit((scene) =>
+            places[place]!(scene, (text) => text.slice(0, text.length - typed[who]!.length) + next),
+          );
+          typed[who] = next;
+          // What others do waits while somebody types.
+          if (!isSent) continue;
+          member.send();
+          member.hear();
+        }
+        const text = read[place]!(settled(service, members));
+        for (const sentence of sentences) expect(text).toContain(sentence);
+        expect(text.length).toBeLessThan(60);
+      },
+    ),
     { numRuns: 1000 },
   );
 });

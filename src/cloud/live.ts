@@ -4,10 +4,11 @@
 
 import { accepted, inLayers } from '../model/accepted.ts';
 import { apply, type Change, compare, forOthers, type Shared, shared } from '../model/changes.ts';
+import { wordsIn } from '../model/merging.ts';
 import { fields, isText } from '../model/reading.ts';
 import type { Asset, Item, Scene } from '../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../model/shared.ts';
-import { newIn } from '../model/text-merging.ts';
+import { newIn, type Stretch } from '../model/text-merging.ts';
 import type { Access } from './routes.ts';
 
 export type Live = {
@@ -97,10 +98,18 @@ function filled(
 
 /** Others may begin with the same words at the same place, so whoever goes on writing says which are his. */
 function withWritten(seen: Shared, change: Change): Change {
-  const had = change.had?.['text'];
-  if (!isText(had) || !change.set) return change;
-  const { text } = fields(seen[change.collection].find(({ id }) => id === change.id));
-  return isText(text) && text !== had ? { ...change, written: newIn(text, had) } : change;
+  const { had, set } = change;
+  const record = had && set && seen[change.collection].find(({ id }) => id === change.id);
+  if (!record) return change;
+  const since = (before: unknown, now: unknown): Stretch | undefined =>
+    isText(before) && isText(now) && before !== now ? newIn(before, now) : undefined;
+  const written = since(fields(record)['text'], had['text']);
+  const before = wordsIn(record);
+  const parts = [...wordsIn(had)].flatMap(([part, words]) => {
+    const stretch = since(before.get(part), words);
+    return stretch ? [[part, stretch]] : [];
+  });
+  return { ...change, ...(written && { written }), ...(parts.length && { writtenIn: Object.fromEntries(parts) }) };
 }
 
 /**

@@ -3,9 +3,9 @@
 // Lists come from peers and journals too: everything in them is checked before use.
 
 import { idsOf, placesOf } from './ids.ts';
-import { hasNewWords, merge } from './merging.ts';
+import { hasNewWords, isStretch, merge } from './merging.ts';
 import { type Move, moved } from './moves.ts';
-import { fields, isList, isText, isWithin } from './reading.ts';
+import { fields, isList, isText } from './reading.ts';
 import { checklistName, checklistText } from './rows.ts';
 import { type Checklist, type Collection, collections, type Scene, type TextRun } from './scene.ts';
 import { own, type Shared, same } from './shared.ts';
@@ -31,6 +31,8 @@ export type Change = {
   readonly had?: Fields;
   /** What the sender has written of the text that he had since he last saw the words of others. */
   readonly written?: Stretch;
+  /** The same of its rows and its code. */
+  readonly writtenIn?: Fields;
   /**
    * Of an edit that brings new words, comments or drawings, the other fields of the record: if somebody has removed it
    * meanwhile, it comes back. Nor does a removal count that doesn't know them (`had`).
@@ -143,7 +145,7 @@ function isDrawnSince(had: Fields | undefined, id: string, annotations: ListInWo
 const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);
 
 /** The record with the fields written whose guards hold; the same record if that changes nothing. */
-function edit(record: Fields, { set = {}, unset = [], expected, had, written }: Change, work: Work): Fields {
+function edit(record: Fields, { set = {}, unset = [], expected, had, written, writtenIn }: Change, work: Work): Fields {
   if (typeof set !== 'object' || !Array.isArray(unset) || !(written === undefined || isStretch(written)))
     throw new Error('Invalid board change.');
   let edited: Record<string, unknown> | undefined;
@@ -165,7 +167,7 @@ function edit(record: Fields, { set = {}, unset = [], expected, had, written }: 
       ? value
       : texts
         ? mergeText(...(texts as [string, string, string]), !!guard, written, work)
-        : merge(base, value ?? [], before, !!guard, work);
+        : merge(base, value ?? [], before, { isUndo: !!guard, work, written: writtenIn });
     if (texts && isMerged) text = next as string;
     if (field === 'checklist' && !same(next, value)) rows = next;
     if (value === undefined && (!isMerged || same(next, []))) {
@@ -188,9 +190,6 @@ function followText(edited: Record<string, unknown>, set: Fields, record: Fields
   if (from !== text && isStyles(textRuns))
     edited['textRuns'] = runsAfter(textRuns, from as string, text as string, work);
 }
-
-const isStretch = (value: unknown): value is Stretch =>
-  isList(value) && value.length === 2 && value.every((end) => isWithin(end, 0, Infinity));
 
 const isStyles = (value: unknown): value is readonly TextRun[] =>
   isList(value) && value.every((run) => ['start', 'end'].every((end) => Number.isFinite(fields(run)[end])));

@@ -3,11 +3,11 @@
 // words at the same moment stays.
 
 import { moved, moves } from './moves.ts';
-import { type Fields, fields, isList, isObject, isText } from './reading.ts';
+import { type Fields, fields, isList, isObject, isText, isWithin } from './reading.ts';
 import { limits } from './scene.ts';
 import { own, same } from './shared.ts';
 import { startOf } from './start-of.ts';
-import { mergeText, type Work } from './text-merging.ts';
+import { mergeText, type Stretch, type Work } from './text-merging.ts';
 
 type Entry = Fields & { readonly id: string };
 
@@ -42,15 +42,37 @@ const isEntries = (value: unknown): value is readonly Entry[] =>
  * What made `mine` of what I `had`, done to `theirs`. Where both of us changed the same, mine counts; when I only take
  * something back, theirs.
  */
-export function merge(had: unknown, mine: unknown, theirs: unknown, isUndo: boolean, work: Work): unknown {
+export function merge(had: unknown, mine: unknown, theirs: unknown, how: How): unknown {
   if (same(had, theirs)) return mine;
   if (same(had, mine)) return theirs;
-  if (isEntries(had) && isEntries(mine) && isEntries(theirs)) return mergeEntries(had, mine, theirs, isUndo, work);
-  if (isObject(had) && isObject(mine) && isObject(theirs)) return mergeFields(had, mine, theirs, isUndo, work);
-  return isUndo ? theirs : mine;
+  if (isEntries(had) && isEntries(mine) && isEntries(theirs)) return mergeEntries(had, mine, theirs, how);
+  if (isObject(had) && isObject(mine) && isObject(theirs)) return mergeFields(had, mine, theirs, how);
+  return how.isUndo ? theirs : mine;
 }
 
-function mergeFields(had: Fields, mine: Fields, theirs: Fields, isUndo: boolean, work: Work): Fields {
+export type How = {
+  readonly isUndo: boolean;
+  readonly work: Work;
+  /** What I have written since I last saw the words of others: by the row's id, or the part of the code. */
+  readonly written?: Fields | undefined;
+};
+
+const ownWords = ({ written }: How, had: Fields, field: string): Stretch | undefined => {
+  const stretch = own(written, field === 'text' ? String(had['id']) : field);
+  return isStretch(stretch) ? stretch : undefined;
+};
+
+export const isStretch = (value: unknown): value is Stretch =>
+  isList(value) && value.length === 2 && value.every((end) => isWithin(end, 0, Infinity));
+
+/** The texts of rows and of code, as `written` names them. */
+export const wordsIn = (record: Fields): ReadonlyMap<string, unknown> => {
+  const { items } = fields(record['checklist']);
+  const rows = (isList(items) ? items : []).map((row) => [String(fields(row)['id']), fields(row)['text']] as const);
+  return new Map([...rows, ...Object.entries(fields(record['widget']))]);
+};
+
+function mergeFields(had: Fields, mine: Fields, theirs: Fields, how: How): Fields {
   const result = new Map(Object.entries(theirs));
   for (const field of new Set([...Object.keys(had), ...Object.keys(mine)])) {
     // A first reply brings the list of replies with it.
@@ -58,10 +80,10 @@ function mergeFields(had: Fields, mine: Fields, theirs: Fields, isUndo: boolean,
     const lists = [was, is, now].filter(Array.isArray).length > 0;
     const longest = isText(was) && isText(is) && isText(now) && texts.get(field);
     const value = longest
-      ? startOf(mergeText(was, is, now, isUndo, undefined, work), longest)
+      ? startOf(mergeText(was, is, now, how.isUndo, ownWords(how, had, field), how.work), longest)
       : lists
-        ? merge(was ?? [], is ?? [], now ?? [], isUndo, work)
-        : merge(was, is, now, isUndo, work);
+        ? merge(was ?? [], is ?? [], now ?? [], how)
+        : merge(was, is, now, how);
     if (value === undefined) result.delete(field);
     else result.set(field, value);
   }
@@ -72,18 +94,18 @@ function mergeEntries(
   had: readonly Entry[],
   mine: readonly Entry[],
   theirs: readonly Entry[],
-  isUndo: boolean,
-  work: Work,
+  how: How,
 ): readonly Entry[] {
   const [before, after, now] = [had, mine, theirs].map((list) => new Map(list.map((entry) => [entry.id, entry])));
   const merged = theirs.flatMap((entry) => {
     const [was, is] = [before!.get(entry.id), after!.get(entry.id)];
-    if (was && is) return merge(was, is, entry, isUndo, work) as Entry;
+    if (was && is) return merge(was, is, entry, how) as Entry;
     // Words count for more than removals.
-    const isRemoved = was && !(isUndo ? !same(was, entry) : hasNewWords(was, entry));
+    const isRemoved = was && !(how.isUndo ? !same(was, entry) : hasNewWords(was, entry));
     return isRemoved ? [] : entry;
   });
-  const isBack = (entry: Entry): boolean => !isUndo && !now!.has(entry.id) && hasNewWords(before!.get(entry.id), entry);
+  const isBack = (entry: Entry): boolean =>
+    !how.isUndo && !now!.has(entry.id) && hasNewWords(before!.get(entry.id), entry);
   const added = mine.filter((entry) => !before!.has(entry.id) || isBack(entry));
   const isNew = new Set(added);
   const kept = had.filter(({ id }) => after!.has(id) && !isNew.has(after!.get(id)!));
