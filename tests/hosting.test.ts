@@ -229,3 +229,51 @@ test('a picture that its host can not take is named, and stays on the board that
   await expect.poll(() => toast(mara)).toContain('“Scan.png” is larger.');
   expect(await pictures(mara)).toEqual([300]);
 });
+
+test('whoever comes back to his own board gets what others have done since, and keeps what he has', async () => {
+  const scan = join(folder, 'Scan.png');
+  copyFileSync(oak, scan);
+  truncateSync(scan, 80 * 1024 * 1024 + 1);
+  await addPicture(mara, scan);
+  await writeNote(mara, 'Oak');
+  await writeNote(mara, 'Ash');
+  mara.answerDialog([join(folder, 'trees of mara.pelliton')]);
+  await mara.page.keyboard.press('Control+Shift+s');
+  await expect.poll(() => toast(mara)).toContain('Local copy saved.');
+  const leave = async () => {
+    await share(mara);
+    await mara.page.click('#collab-leave');
+    await expect.poll(() => toast(mara)).toContain('Left the shared board.');
+    await mara.page.click('#collab-close');
+  };
+  const host = async () => {
+    await share(mara);
+    await mara.page.fill('#collab-name', 'Mara');
+    await mara.page.click('#collab-host');
+  };
+  await host();
+  await expect.poll(() => status(mara)).toContain('owner');
+  await mara.page.fill('#collab-server', `http://127.0.0.1:${port}`);
+  await mara.page.click('#collab-invite');
+  await expect.poll(() => mara.page.inputValue('#collab-invitation')).toMatch(/^PN1\./);
+  const code = await mara.page.inputValue('#collab-invitation');
+  await mara.page.click('#collab-close');
+  await share(ilse);
+  await joinWith(ilse, code);
+  await expect.poll(() => status(ilse)).toContain('editor');
+  await ilse.page.click('#collab-close');
+
+  await leave();
+  await writeNote(mara, 'Written alone');
+  await writeNote(ilse, 'Meanwhile');
+  // Hosting it once more would leave Ilse on another board.
+  await host();
+  await mara.page.waitForSelector('text=Ilse would not see a new one.');
+  await mara.page.getByRole('button', { name: 'Go on', exact: true }).click();
+  await expect.poll(() => status(mara)).toContain('owner');
+  await mara.page.click('#collab-close');
+  const all = ['Ash', 'Meanwhile', 'Oak', 'Written alone'];
+  for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(all);
+  expect([await pictures(mara), await pictures(ilse)]).toEqual([[300], []]);
+  await expect.poll(() => mara.page.title()).toContain('trees of mara');
+});

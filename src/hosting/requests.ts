@@ -20,6 +20,8 @@ export type HostedBoard = {
   isNewHost?: boolean;
   /** The user's own board that was shared, as it lies in his file: with its tables, and whatever else others don't get. */
   own?: BoardLoad;
+  /** How the host had that board when the user left it: only what others have changed since is new to him. */
+  base?: Shared | undefined;
 };
 
 export type HostingActions = {
@@ -30,6 +32,10 @@ export type HostingActions = {
   resume(): HostedBoard | null;
   /** Fails for a medium that the host doesn't take. */
   admit(data: string): true;
+  /** The names of those on the board that the open one is already, if it was hosted from here before. */
+  known(): string[] | null;
+  /** Which of these pairs are the same medium. Files get new ids whenever their board is opened. */
+  same(data: readonly (readonly [own: string, hosted: string])[]): [own: string, hosted: string][];
   /** Makes a recovery copy of the user's own file, before what others did takes its place. */
   keepOwn(): true;
   publish(data: { id: string; changes: readonly Change[] }): { id: string };

@@ -6,6 +6,7 @@ import { extname, join } from 'node:path';
 import { statusOf } from '../../cloud/core/api.ts';
 import { LiveMedia } from '../../cloud/core/live-media.ts';
 import { Pace } from '../../cloud/core/pace.ts';
+import { hasSize } from '../../cloud/core/team-files.ts';
 import { mayPass, pieceSilence } from '../../cloud/core/upload-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
@@ -46,8 +47,8 @@ export async function requireHostable(id: string): Promise<true> {
 
 export class HostedMedia {
   readonly #options: Options;
-  /** Those that the host has. */
-  readonly #held = new Set<string>();
+  /** Those that the host has, with the size of each. */
+  readonly #held = new Map<string, number | undefined>();
   readonly #leaving = new Set<string>();
   #arriving: LiveMedia | undefined;
   /** One after the other; pictures pass films. */
@@ -76,7 +77,7 @@ export class HostedMedia {
     for (const { id, extension, size } of media) {
       if (!isId(id) || !isHostable(extension) || !isWithin(size, 0, largestMedium))
         throw new Error('Invalid shared media metadata.');
-      this.#held.add(id);
+      this.#held.set(id, size);
     }
     const { cache, tell } = this.#options;
     this.#arriving ??= new LiveMedia({ ...{ folders: [join(cache, board)], read: this.#read, tell }, onProgress() {} });
@@ -84,6 +85,13 @@ export class HostedMedia {
     const plain = media.map(({ id, name, extension, size }) => ({ id, name: String(name), extension, size }));
     const assets = plain.filter(({ id }) => used.has(id));
     return this.#arriving.take({ assets }, items);
+  }
+
+  /** Is this file of the user's what the host has by that id? */
+  async isSame(own: string, id: string): Promise<boolean> {
+    const asset = await intactAsset(own);
+    const size = this.#held.get(id);
+    return !!asset && size !== undefined && hasSize(asset.path, size);
   }
 
   /** Fetches what this computer lacks. */
@@ -158,7 +166,7 @@ export class HostedMedia {
       const whole = { ...sending, named: { medium: id }, bytes: () => bytes };
       await this.#inTurn(() => askHost(server, hostRoutes.sendMedium, whole));
     }
-    this.#held.add(id);
+    this.#held.set(id, undefined);
   }
 
   /** The host has them no longer. */

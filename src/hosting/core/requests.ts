@@ -16,20 +16,22 @@ export type HostingParts = {
   profile: string;
   collaboration: Collaboration;
   opener: Pick<BoardOpener, 'openUntitled' | 'openOwn'>;
+  /** Tells the user of a recovery copy. */
+  tellKept(name: string): void;
 };
 
-export function answerHosting({ profile, collaboration, opener }: HostingParts): void {
+export function answerHosting({ profile, collaboration, opener, tellKept }: HostingParts): void {
   /** What a board without a file was as it began to be hosted. Its tables stay as they are until that ends. */
   const untitledFile = join(profile, 'shared-own.pelliton');
 
   /** The board that was shared last. Should it get a file later, that is where it goes on. */
   let last: OpenBoard | undefined;
 
+  const keepUntitled = () => inBackground([untitledFile], 'keepAs', autosaveFile(profile), untitledFile);
   async function ownFile(): Promise<string | undefined> {
     last = openBoard();
     if (last.path) return last.path;
-    const keep = () => inBackground([untitledFile], 'keepAs', autosaveFile(profile), untitledFile);
-    return (await queueWrite(keep)) ? untitledFile : undefined;
+    return (await queueWrite(keepUntitled)) ? untitledFile : undefined;
   }
 
   answerActions(hostingMembers.collaborate, {
@@ -37,20 +39,28 @@ export function answerHosting({ profile, collaboration, opener }: HostingParts):
     join: (data) => opener.openUntitled(() => collaboration.join(data)),
     resume: () =>
       opener.openUntitled(async () => {
+        const isOpen = openBoard() === last && !last.path;
         const board = await collaboration.resume();
         if (!board) return null;
+        // With what was done on it since.
+        if (isOpen) await keepUntitled();
         const { hosting, own: known } = collaboration.session ?? {};
         const file = hosting ? (last?.path ?? known) : undefined;
         // Without the file there is still all that the others have.
         const own = file && (await opener.openOwn(file, file === untitledFile).catch(() => undefined));
         if (!own) return board;
         last = openBoard();
-        return { ...board, own };
+        return { ...board, own, base: await collaboration.base(board.id) };
       }),
+    known: () =>
+      collaboration.known(openBoard() === last && !last.path ? untitledFile : (openBoard().path ?? undefined)),
+    same: (pairs) => collaboration.same(pairs),
     async keepOwn(): Promise<true> {
       const { path } = openBoard();
       const name = path && (nameOfCopy(path) ?? untitled);
-      if (name) await queueWrite(() => inBackground([path], 'preserveRecovery', path, recoveryFolder(profile), name));
+      if (!name) return true;
+      await queueWrite(() => inBackground([path], 'preserveRecovery', path, recoveryFolder(profile), name));
+      tellKept(name);
       return true;
     },
     admit: (id) => requireHostable(id),

@@ -12,7 +12,8 @@ import { saveScene } from '../../canvas/page/commands/save.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
 import { refuseField } from '../../chrome/page/field-errors.ts';
 import { isolated } from '../../model/isolated.ts';
-import { byId } from '../../page/elements.ts';
+import { cancelButton, openDialog } from '../../page/dialog.ts';
+import { byId, make } from '../../page/elements.ts';
 import { dropKeys } from '../../page/hold-keys.ts';
 import { call, run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
@@ -51,6 +52,10 @@ const actions: Readonly<Record<string, () => Promise<unknown>>> = {
     requireHostable();
     // Whoever comes back to it later finds it as it is now.
     await saveAll();
+    const people = await call(board.collaborate('known'));
+    const choice = people && (await askWhich(people.filter((name) => name !== user)));
+    if (choice === 'cancel') return;
+    if (choice === 'again') return actions['resume']!();
     const isHere = thisBoard();
     const steps = [past, future] as const;
     const hosted = await begin(() => call(board.collaborate('host', { name: sceneName, user })), true);
@@ -91,6 +96,27 @@ const actions: Readonly<Record<string, () => Promise<unknown>>> = {
     toast('Hosting stopped. Connected users are now offline.');
   },
 };
+
+/** The board has been shared from here before, and its people would stay on that one. */
+function askWhich(people: readonly string[]): Promise<string> {
+  const cancel = cancelButton();
+  const [anew, again] = (['anew', 'again'] as const).map((value) =>
+    make('button', { type: 'button', value, onclick: () => dialog.close(value) }, answers[value]),
+  ) as [HTMLButtonElement, HTMLButtonElement];
+  again.className = 'primary';
+  const who = people.length ? `${people.map(isolated).join(', ')} would not see a new one.` : '';
+  const message = `This board has been shared from this computer already. ${who}`.trim();
+  const dialog = openDialog(
+    'Go on with the shared board?',
+    make('p', {}, message),
+    make('footer', {}, cancel, anew, again),
+  );
+  again.focus({ focusVisible: true });
+  return new Promise((resolve) => {
+    dialog.onclose = () => resolve(dialog.returnValue || 'cancel');
+  });
+}
+const answers = { anew: 'Share it anew', again: 'Go on' } as const;
 
 /** The field that a refusal is about; one that is about none stands in a toast. */
 function wrongField(action: string): string | undefined {

@@ -128,6 +128,7 @@ export async function start({ directory, port = usualPort }: { directory: string
   const forMembers: Readonly<Record<string, (member: Member, message: IncomingMessage) => unknown>> = {
     'GET /board': (member) => ({ ...store.board(member), member }),
     'POST /invite': async (member, message) => ({ invite: store.invite(member, (await readBody(message))['role']) }),
+    'GET /people': (member) => store.people(member),
     'GET /storage': (member) => store.storage(member),
     'POST /cleanup': async (member, message) => {
       const { ids } = await readBody(message);

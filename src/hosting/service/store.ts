@@ -143,6 +143,11 @@ export class Store {
     return invitation;
   }
 
+  /** Everybody who may come to the board, whether he is there or not. */
+  people({ board }: Member): Pick<Member, 'id' | 'name' | 'role'>[] {
+    return this.#database.all('SELECT id, name, role FROM members WHERE board = ? AND revoked = 0 ORDER BY rowid', board);
+  }
+
   redeem(invitation: unknown, name: unknown): { board: string; token: string } {
     if (!isText(name, 60) || !name.trim()) throw new Error('Enter your name (up to 60 characters).');
     const secret = hash(String(invitation ?? ''));

@@ -101,7 +101,8 @@ export function answerBoardRequests(
     ...{ profile, cacheDir, dialogs, library, canvas, showDialog, isHosted },
     buildOn: saver.buildOn,
   });
-  answerHosting({ profile, collaboration, opener });
+  const tellKept = (name: string) => canvas.sendCommand({ type: 'board-kept', value: name });
+  answerHosting({ profile, collaboration, opener, tellKept });
   // The board may have been chosen on Home, which lies over the canvas.
   const chooseRecovery = recoveryQuestions(() => host.focused() ?? canvas.window(), showDialog);
   const tables: KnownTables = new KnownTables((id) => teams.keepLost(id, () => tables.hasLost));

@@ -163,5 +163,9 @@ export async function startServices(
       .then(() => wait(5000))
       .then(() => takeOwnLinks(app, resolve(process.argv[1]!)))
       .catch(console.error);
-  return { host, canvas, finish: () => Promise.all([calls.left(), assistant.close()]) };
+  return {
+    host,
+    canvas,
+    finish: () => Promise.all([calls.left(), assistant.close(), collaboration.leave() && collaboration.left]),
+  };
 }
