@@ -47,6 +47,8 @@ export const hostRoutes = {
   }>(),
   board: get('/board')<{ answer: BoardView & { member: Member } }>(),
   invite: post('/invite')<{ body: { role: string }; answer: { invite: string } }>(),
+  /** Everybody who may come to the board. Older hosts don't say. */
+  people: get('/people')<{ answer: Pick<Member, 'id' | 'name' | 'role'>[] }>(),
   storage: get('/storage')<{ answer: StoredMedium[] }>(),
   cleanup: post('/cleanup')<{ body: { ids: readonly string[] }; answer: { removed: number } }>(),
   medium: get('/assets/:medium')<{ answer: Bytes }>(),

@@ -27,6 +27,8 @@ export type Scene = {
   localTables?: unknown;
   /** What ties this board's comments and drawings to those of published review links. */
   reviewThreads?: unknown;
+  /** Review links of another board, of which this one is a copy. */
+  copiedReviews?: readonly string[];
 };
 
 export const itemTypes = ['image', 'video', 'audio', 'pdf', 'file', 'note'] as const;

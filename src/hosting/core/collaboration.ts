@@ -159,7 +159,7 @@ export class Collaboration {
     const last = await this.#last().catch(() => undefined);
     if (!last?.hosting || !own || last.own !== own) return null;
     const { server, token } = last;
-    const people = await askHost<Pick<Member, 'name'>[]>(server, '/people', { token }).catch(() => undefined);
+    const people = await askHost(server, hostRoutes.people, { token }).catch(() => undefined);
     return people?.map(({ name }) => name) ?? null;
   }
 

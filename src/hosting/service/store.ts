@@ -145,7 +145,10 @@ export class Store {
 
   /** Everybody who may come to the board, whether he is there or not. */
   people({ board }: Member): Pick<Member, 'id' | 'name' | 'role'>[] {
-    return this.#database.all('SELECT id, name, role FROM members WHERE board = ? AND revoked = 0 ORDER BY rowid', board);
+    return this.#database.all(
+      'SELECT id, name, role FROM members WHERE board = ? AND revoked = 0 ORDER BY rowid',
+      board,
+    );
   }
 
   redeem(invitation: unknown, name: unknown): { board: string; token: string } {

@@ -62,6 +62,11 @@ export class Bindings {
     this.#isChanged = !this.#all[review];
   }
 
+  /** The link is that of the board of which this is a copy. Here its comments come in, and nothing of it may go. */
+  get isCopied(): boolean {
+    return !!this.#scene.copiedReviews?.includes(this.#review);
+  }
+
   /** Those of threads that the service hasn't been seen to hold. */
   get pending(): Binding[] {
     return [...this.#mine].flatMap(([key, binding]) => (key.startsWith(pending) ? binding : []));

@@ -244,6 +244,26 @@ test('a reply that is undone goes from the link as well, and comes back with a r
   expect(texts()).toEqual(['Odile', 'Mara']);
 });
 
+test('a copy of the board takes in what guests say, and takes nothing from the link', () => {
+  const both = new Both();
+  const act = (kind: string): void => {
+    both.act(kind, 0, 0);
+    while (both.sync());
+  };
+  for (const kind of ['comment', 'reply', 'draw']) act(kind);
+  const before = JSON.stringify(both.remote);
+  const first = JSON.parse(JSON.stringify(both.scene)) as Scene;
+  both.scene = { ...both.scene, copiedReviews: [both.review] };
+  for (const kind of ['undo reply', 'hide', 'delete', 'erase']) act(kind);
+  expect(JSON.stringify(both.remote)).toBe(before);
+  expect([both.scene.items.flatMap(commentsOf), both.scene.annotations]).toEqual([[], []]);
+  act('guest comment');
+  expect(both.scene.items.flatMap(commentsOf)).toHaveLength(1);
+  both.scene = first;
+  both.sync();
+  expect(both.scene.items.flatMap(commentsOf)).toHaveLength(2);
+});
+
 /** Of comments that were made internal: guests don't see them any more, the board does. */
 const hiddenDrawings = ({ scene, remote }: Both): number =>
   remote

@@ -119,7 +119,7 @@ function changed(bindings: Bindings, thread: Thread): ThreadOperation[] {
     // Restored from another computer meanwhile: it comes back here, too.
     if (binding.deleted && version > (binding.version ?? 0)) return [];
     bindings.bind(thread, { ...binding, deleted: true, version });
-    return update({ deleted: true });
+    return bindings.isCopied ? [] : update({ deleted: true });
   }
   // An undo was faster than the deletion. What the link has said meanwhile is still to be taken in.
   if (binding.deleted) bindings.bind(thread, { ...binding, deleted: false, version: 0 });
@@ -128,7 +128,11 @@ function changed(bindings: Bindings, thread: Thread): ThreadOperation[] {
   return comment
     ? [
         ...replies(binding, thread, comment),
-        ...update({ ...settled(binding, thread, comment), ...drawn, ...withdrawn(binding, thread, comment) }),
+        ...update({
+          ...(!(bindings.isCopied && !isShared(comment)) && settled(binding, thread, comment)),
+          ...drawn,
+          ...(!bindings.isCopied && withdrawn(binding, thread, comment)),
+        }),
       ]
     : update(drawn);
 }
@@ -172,6 +176,7 @@ function redrawn(bindings: Bindings, binding: Binding, thread: Thread, item: Ite
     const drawing = bindings.records.drawing(id);
     return (drawing?.parent === item.id && drawingData(drawing, item)) || [];
   });
+  if (bindings.isCopied && lines.length < binding.annotationIds.length) return {};
   const now = lists(lines);
   return JSON.stringify(now.strokes) === strokes && JSON.stringify(now.styles) === styles ? {} : now;
 }

@@ -69,8 +69,10 @@ async function save(as: boolean): Promise<void> {
   const hideProgress = choice && showProgress(choice);
   isLeaving = choice?.destination === 'cloud';
   try {
-    const [scene, sent] = [snapshot(), standing()];
-    const text = await inSlices<Scene>(scene);
+    // The board that has its place elsewhere goes on there.
+    const copied = as && hasPlace ? { copiedReviews: Object.keys(Object(scene.reviewThreads)) } : undefined;
+    const [whole, sent] = [{ ...snapshot(), ...copied }, standing()];
+    const text = await inSlices<Scene>(whole);
     if (!isHere()) return;
     const saved = await call(board.save(text, as, choice));
     if (!saved || !isHere()) return;
@@ -78,6 +80,7 @@ async function save(as: boolean): Promise<void> {
     if ('opened' in saved && saved.opened) await goOnline(saved.opened, sent);
     else if (!(as && sceneAccess)) {
       // (Of a team board, a file is only a copy.)
+      if ('moved' in saved) Object.assign(scene, copied);
       renameBoard(saved.name);
       // What came meanwhile may be saved, but not to this file.
       if (!markSaved(saving)) markUnsaved();
