@@ -125,10 +125,13 @@ class DraftFile {
 
 /** The texts are JSON, which needs no line breaks. */
 const written = (texts: DraftTexts): string =>
-  `\n${texts.map(([key, text]) => (text === null ? key : `${key}\t${text}`)).join('\n')}\n.\n`;
+  `\n\n${texts.map(([key, text]) => (text === null ? key : `${key}\t${text}`)).join('\n')}\n.\n`;
 
 function readTexts(file: string): Map<string, string> {
   const texts = new Map<string, string>();
+  // Earlier versions wrote one JSON document. It counts until the first write, which takes it over.
+  if (/^\S/.test(file) && !file.includes('\n.\n'))
+    return texts.set('earlier', file.split('\n\n', 1)[0]!.replace(/[\r\n]/g, ' '));
   let write: string[] = [];
   for (const line of file.split('\n'))
     if (line === '') write = [];

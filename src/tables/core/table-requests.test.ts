@@ -107,6 +107,17 @@ test('drafts outlive a crash in the middle of a write, and the file doesn’t gr
   const large = JSON.stringify('x'.repeat(32_000_000));
   await expect(second.write('ana', 'b', [['drafts', large]])).rejects.toThrow('Table recovery draft exceeds 32 MB.');
   expect(await drafts().read('cem', 'b')).toEqual([]);
+
+  // As earlier versions wrote it: one document, until something new takes its place.
+  writeFileSync(file, JSON.stringify({ version: 2, pending: [] }, null, '\t'));
+  const [[name, text]] = (await drafts().read('ana', 'b')) as [[string, string]];
+  expect([name, JSON.parse(text)]).toEqual(['earlier', { version: 2, pending: [] }]);
+  const third = drafts();
+  await third.write('ana', 'b', [
+    ['earlier', null],
+    ['drafts', '[6]'],
+  ]);
+  expect(await drafts().read('ana', 'b')).toEqual([['drafts', '[6]']]);
 });
 
 test('images come back whole or small, and the user may choose them himself', async () => {

@@ -26,6 +26,22 @@ test('drafts outlive the page, each account and board with its own', async () =>
   expect(kept).toEqual([['drafts', 'three']]);
 });
 
+test('what an earlier version has left is there until the first write', async () => {
+  const seen = await page.evaluate(async () => {
+    localStorage.setItem('local-table-draft:b2', '{"version":2}');
+    const drafts = storage.draftStorage('local-user', 'b2');
+    const before = [...(await drafts.read())];
+    await drafts.write(
+      new Map([
+        ['earlier', null],
+        ['drafts', 'one'],
+      ]),
+    );
+    return [before, [...(await drafts.read())], localStorage.getItem('local-table-draft:b2')];
+  });
+  expect(seen).toEqual([[['earlier', '{"version":2}']], [['drafts', 'one']], null]);
+});
+
 test('a write that fails leaves everything as it was', async () => {
   const kept = await page.evaluate(async () => {
     const drafts = storage.draftStorage('ben', 'b1');

@@ -1,6 +1,8 @@
 // Keeps drafts in the browser's database, which has room for them; `localStorage` would be full after a few edits of a
 // large table.
 
+import { kept } from '../../../page/storage.ts';
+import { earlierKey } from './earlier-drafts.ts';
 import type { DraftStorage } from './journal.ts';
 
 const storeName = 'drafts';
@@ -27,13 +29,16 @@ function database(): Promise<IDBDatabase> {
 /** The drafts of one account for one board. */
 export function draftStorage(accountId: string, boardId: string): DraftStorage {
   const scope = `${accountId} ${boardId}`;
+  const earlier = `local-table-draft:${boardId}`;
   // A list comes after every text.
   const all = () => IDBKeyRange.bound([scope], [scope, []]);
   return {
     async read() {
       const store = (await database()).transaction(storeName).objectStore(storeName);
       const [keys, texts] = await Promise.all([answer(store.getAllKeys(all())), answer(store.getAll(all()))]);
-      return new Map(keys.map((key, place) => [(key as [string, string])[1], texts[place] as string]));
+      const found = new Map(keys.map((key, place) => [(key as [string, string])[1], texts[place] as string]));
+      const text = found.size ? null : kept(earlier);
+      return text === null ? found : found.set(earlierKey, text);
     },
     async write(changes) {
       // On the disk itself before this ends, or a power cut could still take it.
@@ -49,6 +54,7 @@ export function draftStorage(accountId: string, boardId: string): DraftStorage {
         transaction.oncomplete = () => resolve();
         transaction.onabort = () => reject(transaction.error);
       });
+      if (changes.get(earlierKey) === null) localStorage.removeItem(earlier);
     },
   };
 }

@@ -22,6 +22,8 @@ function storage() {
   return { ...disk, disk, read: async () => new Map(texts), write };
 }
 
+const owner = { boardId: 'b', accountId: 'ana' };
+
 const job = (id: string, before: StoredTable | null, after: StoredTable | null): Job => {
   const tableId = (before ?? after)!.id;
   return {
@@ -51,7 +53,7 @@ test('drafts read back as they were, whatever was done before', async () => {
     fc.asyncProperty(fc.array(change, { maxLength: 70 }), async (changes) => {
       const kept = storage();
       const revisions = new WeakMap([[small, 7]]);
-      const journal = new Journal(kept, revisions);
+      const journal = new Journal(kept, revisions, owner);
       const drafts = noDrafts();
       let version = small;
       for (const { row, text, end } of changes) {
@@ -63,7 +65,7 @@ test('drafts read back as they were, whatever was done before', async () => {
         await journal.write(drafts);
       }
       const again = new WeakMap<StoredTable, number>();
-      const read = (await new Journal(kept, again).read()) as Drafts | undefined;
+      const read = (await new Journal(kept, again, owner).read()) as Drafts | undefined;
       expect(read).toEqual(changes.length > 0 ? drafts : undefined);
       const [first, second] = read?.pending ?? [];
       const wasFirst = first?.before.get('shots');
@@ -76,7 +78,7 @@ test('drafts read back as they were, whatever was done before', async () => {
 
 test('an edit of a large table writes little', async () => {
   const kept = storage();
-  const journal = new Journal(kept, new WeakMap());
+  const journal = new Journal(kept, new WeakMap(), owner);
   const large = exampleTable(1000) as StoredTable;
   const size = JSON.stringify(large).length;
   const drafts = noDrafts();
@@ -95,7 +97,7 @@ test('an edit of a large table writes little', async () => {
 
 test('where there is no more room, the oldest steps go before what is not stored', async () => {
   const kept = storage();
-  const journal = new Journal(kept, new WeakMap());
+  const journal = new Journal(kept, new WeakMap(), owner);
   const drafts = noDrafts();
   for (let edit = 0; edit < 8; edit++)
     drafts.history.push(step(job('j', null, { ...exampleTable(20), id: `t${edit}` })));
@@ -111,9 +113,9 @@ test('what cannot be read is set aside, never overwritten', async () => {
   const kept = storage();
   await kept.write(new Map([['drafts', '[{"activeId":"t"']]));
   vi.spyOn(console, 'error').mockImplementationOnce(() => {});
-  const journal = new Journal(kept, new WeakMap());
+  const journal = new Journal(kept, new WeakMap(), owner);
   expect(await journal.read()).toBe('unreadable');
   await journal.write(noDrafts());
   expect([...kept.texts.values()]).toContain('[{"activeId":"t"');
-  expect(await new Journal(kept, new WeakMap()).read()).toEqual(noDrafts());
+  expect(await new Journal(kept, new WeakMap(), owner).read()).toEqual(noDrafts());
 });

@@ -2,6 +2,7 @@
 
 import type { StoredTable } from '../../changes/requests.ts';
 import type { Drafts, Versions } from './drafts.ts';
+import { earlierKey, type Owner, readEarlier } from './earlier-drafts.ts';
 import { WrittenVersions } from './written-versions.ts';
 
 /** Texts by key. They belong to one account and one board. */
@@ -16,17 +17,19 @@ const largest = 16_000_000;
 
 const draftsKey = 'drafts';
 const versionKey = (number: number) => `version ${number}`;
-const isOwn = (key: string) => key === draftsKey || key.startsWith('version ');
+const isOwn = (key: string) => key === draftsKey || key === earlierKey || key.startsWith('version ');
 
 export class Journal {
   readonly #storage: DraftStorage;
+  readonly #owner: Owner;
   /** By version: the revision under which storage has it, if it does. */
   readonly #revisions: WeakMap<StoredTable, number>;
   readonly #versions = new WrittenVersions();
   #stored: ReadonlySet<string> = new Set();
   #writing: Promise<void> = Promise.resolve();
 
-  constructor(storage: DraftStorage, revisions: WeakMap<StoredTable, number>) {
+  constructor(storage: DraftStorage, revisions: WeakMap<StoredTable, number>, owner: Owner) {
+    this.#owner = owner;
     this.#storage = storage;
     this.#revisions = revisions;
   }
@@ -35,10 +38,10 @@ export class Journal {
   async read(): Promise<Drafts | 'unreadable' | undefined> {
     const texts = new Map([...(await this.#storage.read())].filter(([key]) => isOwn(key)));
     this.#stored = new Set(texts.keys());
-    const drafts = texts.get(draftsKey);
-    if (drafts === undefined) return undefined;
+    const [drafts, earlier] = [texts.get(draftsKey), texts.get(earlierKey)];
+    if (drafts === undefined && earlier === undefined) return undefined;
     try {
-      return this.#parse(drafts, texts);
+      return drafts === undefined ? readEarlier(earlier!, this.#revisions, this.#owner) : this.#parse(drafts, texts);
     } catch (error) {
       console.error(error);
       const time = new Date().toISOString();

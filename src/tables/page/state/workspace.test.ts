@@ -96,6 +96,49 @@ test('what was not stored is offered again after a crash, in order and once', as
   expect(cost(service)).toBe(5);
 });
 
+test('drafts of an earlier version are taken over, with the steps that can be undone', async () => {
+  const service = new PlayedService(plan());
+  const versions = [0, 1, 5, 6].map((cost) => {
+    const table = plan();
+    table.rows[0]!.values['Cost'] = cost;
+    return table;
+  });
+  const [older, stored, first, second] = versions;
+  const order = { beforeOrder: ['plan'], afterOrder: ['plan'] };
+  const job = (id: string, before: unknown, after: unknown) => ({
+    ...{ id, changes: { plan: after }, before: { plan: before }, baseRevisions: { plan: 0 }, beforeOrder: ['plan'] },
+    ...{ record: true, historyMove: null, verifiedHistory: false, payload: null },
+  });
+  const journal = {
+    ...{ version: 2, boardId: 'b', accountId: 'ana', activeId: 'plan', future: [] },
+    history: [
+      { before: { plan: older }, after: { plan: stored }, ...order },
+      { before: {}, after: {}, local: { key: 'table-view:b:plan', before: null, after: '{}', viewOnly: true } },
+    ],
+    pending: [job('j1', stored, first), job('j2', first, second)],
+  };
+  const computer = new TestComputer();
+  computer.settings.setItem('table-view:b:plan', '{}');
+  computer.texts.set('earlier', JSON.stringify(journal));
+  const { workspace, read } = await open(service, { computer });
+  expect([(await read()).rows[0]!.values['Cost'], cost(service)]).toEqual([6, 1]);
+  expect(workspace.status.error).toContain('Recovered unsaved table changes.');
+  await workspace.retry();
+  await vi.waitFor(() => expect([cost(service), workspace.status.saving]).toEqual([6, false]));
+  expect([service.outcomes.includes('409'), computer.texts.has('earlier')]).toEqual([false, false]);
+  const costs = [];
+  while (workspace.canUndo) costs.push((await workspace.undo()) && cost(service));
+  expect([costs, computer.settings.getItem('table-view:b:plan')]).toEqual([[5, 1, 1, 0], null]);
+
+  // Those of another board are kept as they are.
+  const foreign = JSON.stringify({ ...journal, boardId: 'c' });
+  const other = new TestComputer();
+  other.texts.set('earlier', foreign);
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  expect(await (await open(service, { computer: other })).type(0, 'Cost', 3)).toBe(false);
+  expect([...other.texts.values()]).toContain(foreign);
+});
+
 test('tables are created, ordered and deleted, and all of that can be undone', async () => {
   const service = new PlayedService(plan(), crew());
   const impacts: string[] = [];

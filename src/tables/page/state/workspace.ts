@@ -184,7 +184,8 @@ export class TableWorkspace {
   async #open(): Promise<void> {
     await this.#tables.open();
     const { me } = this.catalog;
-    this.#journal = new Journal(this.#options.drafts(me), this.#tables.revisions);
+    const owner = { boardId: this.#options.boardId, accountId: me };
+    this.#journal = new Journal(this.#options.drafts(me), this.#tables.revisions, owner);
     const kept = await this.#journal.read();
     const selected = this.#options.settings.getItem(this.#activeKey);
     this.#drafts.activeId = selected ?? this.#tables.order[0] ?? '';
