@@ -254,7 +254,7 @@ test('a service that doesn’t answer holds up neither another board nor the end
 async function signInAnew(app: App, member: TestMember, next: () => string): Promise<void> {
   closeSession(service.service, member.token);
   await writeNote(app, 'Oak');
-  await expect.poll(() => app.page.textContent('#scene-name')).toContain('Live sync paused');
+  await expect.poll(() => app.page.textContent('#scene-name')).toContain('Signed out');
   await app.page.click('#titlebar .brand');
   const home = await app.window('home');
   await home.waitForLoadState();

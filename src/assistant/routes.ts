@@ -130,7 +130,7 @@ export const sourceRoutes = {
     body: { path: string; size: number; hash: string };
     answer: DropboxUploaded | { id: string /** Where to go on. */; offset: number };
   }>(),
-  uploadChunk: post(`${dropbox}/upload/chunk`)<{
+  uploadChunk: post(`${dropbox}/upload/chunk`, 'waits')<{
     query: { id: string; offset: string };
     body: unknown;
     answer: { offset: number };

@@ -29,7 +29,7 @@ export const directCallRoutes = {
     answer: { call: DirectCall };
   }>(),
   call: get('/api/direct-calls/:call')<{ answer: { call: DirectCall } }>(),
-  accept: post('/api/direct-calls/:call/accept')<{ body: Client; answer: { call: DirectCall } }>(),
+  accept: post('/api/direct-calls/:call/accept', 'again')<{ body: Client; answer: { call: DirectCall } }>(),
   join: post('/api/direct-calls/:call/join', 'again')<{
     body: Client;
     answer: { token: string; servers?: CallServer[] };

@@ -151,6 +151,8 @@ export function directCallHandlers({ store, streams, now }: Service, rooms: Room
     on(directCallRoutes.accept, member, async ({ account, path, body }) => {
       const clientId = readClient((await body()).clientId);
       const { call, side } = find(path.call, account.id);
+      // Said again, since the answer was lost.
+      if (call.state === 'accepted' && side.clientId === clientId) return { call: shown(call, side) };
       if (call.state !== 'ringing' || side !== call.sides[1])
         throw new Refusal(409, 'This call is not ringing any more.');
       side.clientId = clientId;

@@ -4,7 +4,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
-import { type Api, type ApiOptions, statusOf } from './api.ts';
+import { type Api, type ApiOptions, isPassing, statusOf } from './api.ts';
 import { isLate, readAnswer, Unanswered, unreachable } from './cloud-fetch.ts';
 
 /** Values of the path, `query` and `body` in one record. Bytes may be chosen anew each time that they go. */
@@ -75,7 +75,7 @@ function inTurn<T>(place: string, work: () => Promise<T>): Promise<T> {
 
 /** In milliseconds, before each further try of a call that waits. Whoever can't end it gives up after the last. */
 const pauses = [0, 500, 2000, 5000, 15_000];
-/** Of a call that waits: so often it may be refused. */
+/** Of a call that waits: so often it is made while the service is in trouble. */
 const mostRefusals = 3;
 
 /** Makes a call, and makes it again as its row says. */
@@ -88,16 +88,17 @@ export async function throughLosses<T>(
     try {
       return await call();
     } catch (error) {
-      const isHeard = statusOf(error) !== undefined;
-      // Somebody who is only slow would get the same work twice.
-      const isLost = error instanceof Unanswered && !isLate(error);
-      const goesOn =
-        whenLost === 'waits'
-          ? isHeard
-            ? tries < mostRefusals
-            : signal || tries <= pauses.length
-          : whenLost !== 'fails' && tries === 1 && isLost;
-      if (signal?.aborted || !goesOn) throw error;
-      if (!isHeard) await wait(pauses[Math.min(tries, pauses.length) - 1], undefined, signal ? { signal } : {});
+      if (signal?.aborted || !goesAgain(whenLost, error, tries, !!signal)) throw error;
+      const pause = statusOf(error) === undefined ? pauses[Math.min(tries, pauses.length) - 1] : 0;
+      if (pause) await wait(pause, undefined, signal ? { signal } : {});
     }
+}
+
+/** After so many tries, the last of which has failed with this. */
+function goesAgain(whenLost: Route['whenLost'], error: unknown, tries: number, hasSignal: boolean): boolean {
+  if (whenLost !== 'waits')
+    // Somebody who is only slow would get the same work twice.
+    return whenLost !== 'fails' && tries === 1 && error instanceof Unanswered && !isLate(error);
+  if (statusOf(error) !== undefined) return isPassing(error) && tries < mostRefusals;
+  return hasSignal || tries <= pauses.length;
 }

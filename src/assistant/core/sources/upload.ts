@@ -17,7 +17,6 @@ import { sourceRoutes } from '../../routes.ts';
 /** In bytes. */
 const block = 4 * 1024 * 1024;
 const largestChunk = 2 * block;
-const tries = 3;
 /** In milliseconds, for each part on its way through the service. */
 const longest = 175_000;
 
@@ -121,9 +120,8 @@ async function send(
     for (let offset = begun.offset ?? 0; offset < size; ) {
       const bytes = await onDrivesOf([path], () => read(file, offset, largestChunk));
       demand(bytes.length > 0, 'The local file changed during upload.');
-      const { offset: next } = await persistently(() =>
-        ask(api, sourceRoutes.uploadChunk, { query: { id, offset: String(offset) }, body: bytes }, { longest }),
-      );
+      const query = { id, offset: String(offset) };
+      const { offset: next } = await ask(api, sourceRoutes.uploadChunk, { query, body: bytes }, { longest });
       demand(next > offset && next <= size, 'Dropbox upload position could not be verified.');
       offset = next;
       progress({ stage: `Uploading ${isolated(name)}`, loaded: offset, total: size });
@@ -136,15 +134,4 @@ async function send(
   const finished = await ask(api, sourceRoutes.finishUpload, { query: { id }, body: {} });
   demand(finished.complete, 'Dropbox did not confirm the upload.');
   return { name, path: finished.result.path_display };
-}
-
-/** Where nobody answered, or the service was in trouble, the same is sent again. */
-async function persistently<T>(work: () => Promise<T>, left = tries): Promise<T> {
-  try {
-    return await work();
-  } catch (error) {
-    const { status = 500 } = error as { status?: number };
-    if (status < 500 || left === 1) throw error;
-    return persistently(work, left - 1);
-  }
 }
