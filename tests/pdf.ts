@@ -13,6 +13,11 @@ export function pdf(texts: readonly string[], size = 0): Buffer {
     ]),
   ];
   if (size) objects.push(stream('x'.repeat(Math.max(0, size - objects.join().length))));
+  return pdfOf(objects);
+}
+
+/** The first one is its catalog. */
+export function pdfOf(objects: readonly string[]): Buffer {
   let file = '%PDF-1.4\n';
   const places = objects.map((object, at) => {
     const place = file.length;
@@ -24,4 +29,6 @@ export function pdf(texts: readonly string[], size = 0): Buffer {
   return Buffer.from(file + table + end, 'latin1');
 }
 
-const stream = (content: string): string => `<< /Length ${content.length} >>\nstream\n${content}\nendstream`;
+/** `more` are further entries of its dictionary. */
+export const stream = (content: string, more = ''): string =>
+  `<< ${more} /Length ${content.length} >>\nstream\n${content}\nendstream`;

@@ -7,6 +7,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { saveArchive } from '../src/boards/core/save-archive.ts';
 import { type App, startApp } from './app.ts';
+import { pdf, pdfOf, stream } from './pdf.ts';
 import { board, item } from './small-scene.ts';
 
 let app: App;
@@ -130,6 +131,35 @@ test('a drawing that would hold up the page shows as damaged, or stands still be
     await expect.poll(() => width(id), { timeout: 60_000 }).toEqual(shown);
   await new Promise((resolve) => setTimeout(resolve, 2500));
   await app.drawn();
+});
+
+test('a PDF whose stamp would take all memory on the screen alone is refused in a sentence, and the next one shows', async () => {
+  const sheet = (n: number) =>
+    stream(
+      '/G gs /X Do',
+      `/Type /XObject /Subtype /Form /BBox [0 0 400 500] /Group << /S /Transparency >>
+       /Resources << /ExtGState << /G << /ca 0.9 >> >> /XObject << /X ${n + 1} 0 R >> >>`,
+    );
+  const stamped = pdfOf([
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
+    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 420 594] /Annots [4 0 R] >>',
+    '<< /Type /Annot /Subtype /Stamp /F 0 /Rect [0 0 400 500] /AP << /N 5 0 R >> >>',
+    ...Array.from({ length: 700 }, (_, at) => sheet(at + 5)),
+    stream('0 0 9 9 re f', '/Type /XObject /Subtype /Form /BBox [0 0 400 500]'),
+  ]);
+  for (const [name, content] of Object.entries({ 'stamp.pdf': stamped, 'brief.pdf': pdf(['Everything']) })) {
+    writeFileSync(path(name), content);
+    app.answerDialog([path(name)]);
+    await press('Control+i');
+  }
+  const texts = () => items().allTextContents();
+  await expect
+    .poll(texts, { timeout: 60_000 })
+    .toEqual([
+      expect.stringContaining('Drawing it would use up this computer’s memory or processor.'),
+      expect.stringContaining('1 / 1'),
+    ]);
 });
 
 test('pictures and texts are pasted, and pictures copied', async () => {

@@ -41,3 +41,6 @@ function row(extension: string) {
 
 /** By the text of an SVG. */
 export const mayMove = (drawing: string): boolean => /animat|transition|keyframes|[<:]set\b/i.test(drawing);
+
+/** How pages of a PDF are drawn. Whoever made it says what shows in which. */
+export type PdfIntent = 'display' | 'print';

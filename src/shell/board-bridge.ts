@@ -32,6 +32,7 @@ import { appearanceMembers } from '../chrome/bridge.ts';
 import { liveMembers } from '../cloud/bridge.ts';
 import { hostingMembers } from '../hosting/bridge.ts';
 import type { ImportResult, PasteResult, RichText } from '../media/incoming.ts';
+import type { PdfIntent } from '../media/media-types.ts';
 import type { ImportProgress } from '../media/progress.ts';
 import type { Annotation, Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
@@ -106,7 +107,7 @@ export const boardBridge = {
   /** Small stills of pictures, as data addresses; null for one that has to be loaded by itself. */
   stills: request<[wanted: [assetId: string, fit: number][]], (string | null)[]>('stills'),
   /** Fails for a page of a PDF that would use up the computer. */
-  tryPdf: request<[assetId: string, page: number], void>('try-pdf'),
+  tryPdf: request<[assetId: string, page: number, intent: PdfIntent], void>('try-pdf'),
   /** Answers null when the user cancels. */
   snip: request<[], ImportResult | null>('snip'),
   copyImage: request<[assetId: string], true>('copy-image'),

@@ -39,6 +39,17 @@ test('a drawing that takes long shows as a still, and is drawn once', async () =
   ]);
 });
 
+test('however plain it is, only a drawing of a few lines is shown untried', async () => {
+  const tried: string[] = [];
+  const draw = async () => ({ w: 90, h: 60, effort: tried.push('once') });
+  const sightOf = safeDrawings(join(folder, 'plain'), { try: draw, still: async () => undefined });
+  for (const curves of [100, 2000]) {
+    const path = join(folder, `${curves}.svg`);
+    writeFileSync(path, `<svg><path stroke-width="400" d="M0 0${'T9 9'.repeat(curves)}"/></svg>`);
+    expect([await sightOf(path), tried.length]).toEqual(['whole', curves > 1000 ? 1 : 0]);
+  }
+});
+
 test('a drawing that moves stands still only if its pictures take too long', async () => {
   const sights = [];
   for (const [name, perPicture] of Object.entries({ spinner: 1, mandala: 40 })) {

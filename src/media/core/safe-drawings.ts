@@ -23,9 +23,12 @@ const largest = 100 * 1024 * 1024;
 /** Without any of these, a drawing never shows anything that multiplies or takes longer than it looks. */
 const risks =
   /use|pattern|mask|clip|marker|filter|image|data:|dash|opacity|blend|shadow|entity|foreign|media|@(?!font-face|keyframes)|[\\\0]|&#/i;
-/** And a small one that neither moves nor has a style sheet needn't be tried, unless it has more parts than this. */
-const small = 64 * 1024;
-const parts = 500;
+/**
+ * And one of so few signs that neither moves nor has a style sheet needn't be tried: plain areas take some milliseconds for
+ * each kilobyte, wide lines and gradients up to 50.
+ */
+const small = 32 * 1024;
+const smallWithLines = 4 * 1024;
 /** So many pictures of one that moves are drawn. */
 const pictures = 10;
 
@@ -48,7 +51,7 @@ export const shownOf = async (path: string, sight: Size & { readonly still?: str
 
 export function safeDrawings(folder: string, drawings: Host['drawings']): (path: string) => Promise<Sight> {
   const known = new Map<string, Promise<Sight>>();
-  const inTurn = lanesOf(1);
+  const inTurn = lanesOf(2);
   const type = 'image/svg+xml';
   /** Nothing for one that uses up the computer. */
   const tried = (drawing: Buffer, times?: number) =>
@@ -60,8 +63,8 @@ export function safeDrawings(folder: string, drawings: Host['drawings']): (path:
     const text = drawing.toString('latin1');
     const isPlain = !risks.test(text);
     const isMoving = isPlain && mayMove(text);
-    const isSmall = text.length <= small && text.split('<').length <= parts;
-    if (isPlain && isSmall && !isMoving && !/style/i.test(text)) return 'whole';
+    const fewSigns = /stroke|gradient/i.test(text) ? smallWithLines : small;
+    if (isPlain && text.length <= fewSigns && !isMoving && !/style/i.test(text)) return 'whole';
 
     const mark = join(folder, createHash('sha256').update(drawing).digest('hex'));
     const known = await readFile(`${mark}.json`, 'utf8')

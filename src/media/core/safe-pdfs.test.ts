@@ -28,7 +28,7 @@ test.each([
   const starts = [];
   for (let start = 0; start < 2; start++)
     starts.push(
-      await safePdfs(join(folder, 'known'), read)(path, 1).then(
+      await safePdfs(join(folder, 'known'), read)(path, 1, 'display').then(
         () => 'fine',
         (error: Error) => error.message,
       ),

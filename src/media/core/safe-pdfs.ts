@@ -8,6 +8,7 @@ import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { lanesOf } from '../lanes.ts';
+import type { PdfIntent } from '../media-types.ts';
 import { inTries } from './tries.ts';
 import type { ReadUnseen } from './unseen-reader.ts';
 
@@ -21,22 +22,32 @@ const efforts = [1000, 10_000, 60_000];
 const refusal = 'Drawing it would use up this computer’s memory or processor.';
 
 /** Answers a function that fails with a sentence for pages that mustn't be drawn. */
-export function safePdfs(folder: string, read: ReadUnseen): (path: string, page: number) => Promise<void> {
+export function safePdfs(
+  folder: string,
+  read: ReadUnseen,
+): (path: string, page: number, intent: PdfIntent) => Promise<void> {
   const marks = new Map<string, Promise<string>>();
   const known = new Map<string, Promise<boolean>>();
   const inTurn = lanesOf(1);
 
-  async function isSafe(path: string, page: number, mark: string): Promise<boolean> {
+  async function isSafe(path: string, page: number, intent: PdfIntent, mark: string): Promise<boolean> {
     const before = await readFile(mark, 'latin1').catch(() => undefined);
     if (before) return before === 'yes';
     const isDrawn = await inTries(
       inTurn,
       async (effort) => {
-        await read(path, {
-          ...{ page: 'pdf-trial', work: 'tryPdfPage', data: [page], costs: { memory, effort }, longest, stays: 10_000 },
+        const isDrawn = await read(path, {
+          ...{
+            page: 'pdf-trial',
+            work: 'tryPdfPage',
+            data: [page, intent],
+            costs: { memory, effort },
+            longest,
+            stays: 10_000,
+          },
           ...{ late: 'This computer is too busy to draw it.', missing: 'It could not be read.' },
         });
-        return true;
+        return isDrawn !== false;
       },
       efforts,
     );
@@ -47,14 +58,14 @@ export function safePdfs(folder: string, read: ReadUnseen): (path: string, page:
     return !!isDrawn;
   }
 
-  return async (path, page) => {
+  return async (path, page, intent) => {
     const { size, mtimeMs } = await stat(path);
     const file = `${path} ${size} ${mtimeMs}`;
     const content = marks.get(file) ?? hashOf(path);
     marks.set(file, content);
     content.catch(() => marks.delete(file));
-    const mark = join(folder, `${await content}-${page}`);
-    const answer = known.get(mark) ?? isSafe(path, page, mark);
+    const mark = join(folder, `${await content}-${page}-${intent}`);
+    const answer = known.get(mark) ?? isSafe(path, page, intent, mark);
     known.set(mark, answer);
     answer.catch(() => known.delete(mark));
     if (!(await answer)) throw new Error(refusal);

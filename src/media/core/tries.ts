@@ -1,4 +1,4 @@
-// How files of strangers are tried: one at a time, and what takes long waits until the others are done. Only what used up
+// How files of strangers are tried: few at a time, and what takes long waits until the others are done. Only what used up
 // the computer is refused for good: a busy one takes nothing away.
 
 import { type Costs, usedUp } from '../../platform/costs.ts';

@@ -3,6 +3,7 @@
 import type * as Renderer from 'pdfjs-dist';
 import { make } from '../../page/elements.ts';
 import { startWorker } from '../../page/worker.ts';
+import type { PdfIntent } from '../media-types.ts';
 
 /** How much of a file is asked for at a time, in bytes. */
 const part = 256 * 1024;
@@ -26,13 +27,38 @@ export async function whole<Drawn>(drawing: Promise<Drawn>): Promise<Drawn> {
   return drawn;
 }
 
-/** In pixels, of the tiles that fill a page: the browser keeps each of them until the page is drawn. */
-const mostTiled = 2 ** 28;
+/** In pixels, of the tiles that fill a page and the sheets on which its parts lie: each is kept until the page is drawn. */
+const mostPixelsKept = 2 ** 28;
 /** Small ones count as so many pixels: it takes time to make them. */
 const leastTile = 10_000;
 /** In milliseconds. Tiles may consist of others, and all these are drawn without a pause. */
 const longestPause = 5000;
-let tiled = 0;
+let kept = 0;
+
+function keep(pixels: number, pause = 0): void {
+  kept += pixels;
+  if (kept > mostPixelsKept || pause > longestPause) throw new RangeError(damaged);
+}
+
+type Sheet = { canvas: HTMLCanvasElement | null; context: CanvasRenderingContext2D | null };
+
+/** Parts that shine through lie on a sheet for each, however many lie in each other. */
+class Sheets {
+  create(width: number, height: number): Sheet {
+    keep(width * height);
+    const canvas = make('canvas', { width, height });
+    return { canvas, context: canvas.getContext('2d', { willReadFrequently: true }) };
+  }
+
+  reset({ canvas }: Sheet, width: number, height: number): void {
+    Object.assign(canvas!, { width, height });
+  }
+
+  destroy(sheet: Sheet): void {
+    this.reset(sheet, 0, 0);
+    Object.assign(sheet, { canvas: null, context: null });
+  }
+}
 
 /** The renderer itself makes as many tiles as the file says. */
 function limitTiles(): void {
@@ -44,8 +70,7 @@ function limitTiles(): void {
     if (!begun) queueMicrotask(() => (begun = 0));
     begun ||= now;
     const { width, height } = image as HTMLCanvasElement;
-    tiled += Math.max(leastTile, width * height);
-    if (tiled > mostTiled || now - begun > longestPause) throw new RangeError(damaged);
+    keep(Math.max(leastTile, width * height), now - begun);
     return createPattern.call(this, image, repetition);
   };
 }
@@ -53,15 +78,15 @@ function limitTiles(): void {
 /** The longer side of a page, in pixels, which the core has tried before. */
 export const largestPage = 2263;
 
-export function drawPage(page: Renderer.PDFPageProxy, size: number, intent: 'display' | 'print') {
+export function drawPage(page: Renderer.PDFPageProxy, size: number, intent: PdfIntent) {
   const { width, height } = page.getViewport({ scale: 1 });
   const viewport = page.getViewport({ scale: Math.min(2, size / Math.max(width, height)) });
   return drawIn(page, viewport, intent);
 }
 
-export function drawIn(page: Renderer.PDFPageProxy, viewport: Renderer.PageViewport, intent: 'display' | 'print') {
+export function drawIn(page: Renderer.PDFPageProxy, viewport: Renderer.PageViewport, intent: PdfIntent) {
   const canvas = make('canvas', { width: Math.round(viewport.width), height: Math.round(viewport.height) });
-  tiled = 0;
+  kept = 0;
   return { canvas, task: page.render({ canvas, viewport, intent }) };
 }
 
@@ -105,6 +130,7 @@ export async function openPdf(url: string, folder = 'vendor/', isForText = false
     wasmUrl: vendor('wasm/'),
     iccUrl: vendor('iccs/'),
     isEvalSupported: false,
+    CanvasFactory: Sheets,
     maxImageSize: mostPixels,
     canvasMaxAreaInBytes: largestPicture,
     isImageDecoderSupported: 'ImageDecoder' in window,
@@ -117,6 +143,8 @@ export async function openPdf(url: string, folder = 'vendor/', isForText = false
 }
 
 const damaged = 'Its file is damaged.';
+/** Was it stopped, since it would have taken all there is? */
+export const isTooMuch = ({ message }: Error): boolean => message === damaged;
 /** What the renderer's failures mean, by their names. */
 const sentences: Readonly<Record<string, string>> = {
   InvalidPDFException: damaged,

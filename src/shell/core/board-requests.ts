@@ -140,11 +140,12 @@ function answerMediaRequests(host: Host, cacheDir: string, stills: Stills, read:
   host.serve('pelmedia', pelmedia(stills, sightOf));
   answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
   const tryPdf = safePdfs(join(cacheDir, 'safe-pdfs'), read);
-  answer(boardBridge.tryPdf, async (id, page) => {
+  answer(boardBridge.tryPdf, async (id, page, intent) => {
     const asset = await intactAsset(id);
     // What isn't there, the board says by itself.
     if (!asset || !(await isIntact(asset))) return;
-    await onDrivesOf([asset.path], () => tryPdf(asset.path, Math.max(1, Math.trunc(Number(page)) || 1)));
+    const number = Math.max(1, Math.trunc(Number(page)) || 1);
+    await onDrivesOf([asset.path], () => tryPdf(asset.path, number, intent === 'print' ? 'print' : 'display'));
   });
   answer(boardBridge.beyondRoom, beyondRoom);
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));

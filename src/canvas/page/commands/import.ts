@@ -192,9 +192,16 @@ const loaded = (media: HTMLImageElement | HTMLVideoElement, news: string, asset:
   );
 
 const patience = 20_000;
+/** After so long, and then again and again, the user reads what it is that takes its time. */
+const [silence, repeated] = [1000, 3000];
 
 async function inTime<T>(reading: Promise<T>, { name }: Asset): Promise<T> {
   let timer = 0;
+  const say = (): void => {
+    toast(`Reading ${isolated(name)}…`);
+    saying = window.setTimeout(say, repeated);
+  };
+  let saying = window.setTimeout(say, silence);
   const late = new Promise<never>((_, reject) => {
     timer = window.setTimeout(() => reject(new Error(`Timed out reading ${isolated(name)}.`)), patience);
   });
@@ -202,5 +209,6 @@ async function inTime<T>(reading: Promise<T>, { name }: Asset): Promise<T> {
     return await Promise.race([reading, late]);
   } finally {
     clearTimeout(timer);
+    clearTimeout(saying);
   }
 }

@@ -1,6 +1,7 @@
 // The PDF files that are open, one document for all items that show the same file.
 
 import type * as Renderer from 'pdfjs-dist';
+import type { PdfIntent } from '../../../media/media-types.ts';
 import { openPdf } from '../../../media/page/pdf-renderer.ts';
 import { isolated } from '../../../model/isolated.ts';
 import type { Asset, Size } from '../../../model/scene.ts';
@@ -11,9 +12,22 @@ import { assets } from '../board/scene.ts';
 /** By asset id. */
 const documents = new Map<string, Promise<Renderer.PDFDocumentProxy>>();
 
-/** Fails for a page that would hold up the board for ever. Only what is drawn can do so, not the size of a page. */
-export async function mayDraw(assetId: string | undefined, page = 1): Promise<void> {
-  if (assets.has(assetId ?? '')) await call(board.tryPdf(assetId!, page));
+/** Pages that may be drawn. */
+const tried = new Set<string>();
+
+/**
+ * How a page has to be drawn now, each of which may show something else. It fails for one that would hold up the board for
+ * ever: only what is drawn can do so, not the size of a page.
+ */
+export async function intentFor(assetId: string | undefined, page = 1): Promise<PdfIntent> {
+  // Drawing for the screen waits for frames, which a hidden page doesn't get.
+  const intent = document.hidden ? 'print' : 'display';
+  const wanted = `${assetId} ${page} ${intent}`;
+  if (assets.has(assetId ?? '') && !tried.has(wanted)) {
+    await call(board.tryPdf(assetId!, page, intent));
+    tried.add(wanted);
+  }
+  return intent;
 }
 
 export function getPdf(assetId: string | undefined): Promise<Renderer.PDFDocumentProxy> {

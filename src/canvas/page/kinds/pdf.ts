@@ -11,7 +11,7 @@ import { renderAnnotations } from '../view/drawings.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { clearMediaError, showMediaError } from './media-error.ts';
-import { getPdf, mayDraw, releasePdf } from './pdf-documents.ts';
+import { getPdf, intentFor, releasePdf } from './pdf-documents.ts';
 import { sayResting } from './resting.ts';
 
 export const pdf: Kind = {
@@ -123,7 +123,7 @@ class BoardPdf implements Medium, Face {
 
   async #drawInTurn(isLate: () => boolean): Promise<void> {
     // A stranger's file may take long to try, and holds up no other.
-    await mayDraw(this.item.assetId, this.item.page);
+    await intentFor(this.item.assetId, this.item.page);
     const turn = lastDrawn.then(async () => {
       if (!isLate()) await this.#draw(isLate);
     });
@@ -139,8 +139,9 @@ class BoardPdf implements Medium, Face {
     item.page = this.#within(item.page);
     const page = await document.getPage(item.page);
     if (isLate()) return;
-    // Drawing for the screen waits for frames, which a hidden page doesn't get.
-    const { canvas, task } = drawPage(page, this.#size, window.document.hidden ? 'print' : 'display');
+    const intent = await intentFor(item.assetId, item.page);
+    if (isLate()) return;
+    const { canvas, task } = drawPage(page, this.#size, intent);
     Object.assign(canvas, { className: 'media', role: 'img', ariaLabel: item.name });
     this.#drawing = task;
     await whole(this.#drawing.promise);
