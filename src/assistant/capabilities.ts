@@ -2,6 +2,7 @@
 // and limits exactly as the program knows them: change both together.
 
 import { type Fields, fields } from '../model/reading.ts';
+import { aggregates } from '../tables/table.ts';
 import { commands, kindsOf } from './plan/actions.ts';
 import { layoutKinds } from './plan/arrangement.ts';
 import { objectKinds, objectProperties } from './plan/creation.ts';
@@ -52,7 +53,7 @@ const tableInstructions = [
   'Rejected drafts: list them with query_board on "drafts". Repair them with normal edits by exact ids; remove a rejected setting such as format by setting it to null. Retry uncertain saves instead of building the records again.',
   'Tables: each has a stable id and a schema, records, sections and views of its own. table-select opens one, table-create adds one, table-reorder takes all ids, and table-delete reviews what refers to the table. Every edit names its table; ask when it is ambiguous.',
   'Security operations are checked for ownership and go one at a time: table-work-policy takes column {assignee, status, start, finish, notes, photos, states}; table-share-records takes column {sourceTable, destinationBoard, recordIds, fieldIds}; table-revoke-sharing takes the id of the grant. Assigned work may change only the policy’s fields of directly assigned records. Find approved records of other boards with search_reference_records, and resolve board names with list_boards. Team-visible destinations need explicit confirmation (confirmTeam true). Changes of visibility invalidate existing grants. Cross-board links use the referenceSources of the context, and only granted records and fields are visible.',
-  'Field types: record links hold stable row ids; a person is a member id, and a crew is a linked record. Lookups and rollups read through a link, or rollups from a source table that links back; the aggregates are count, sum, minimum, maximum and average. Formulas refer to fields as {Field name} and know DURATION, DATEDIFF, DATEADD, DATE, IF, IFERROR and COALESCE among others. Date-times are ISO timestamps with explicit offsets.',
+  `Field types: record links hold stable row ids; a person is a member id, and a crew is a linked record. Lookups and rollups read through a link, or rollups from a source table that links back; the aggregates are ${aggregates.join(', ')}. Formulas refer to fields as {Field name} and know DURATION, DATEDIFF, DATEADD, DATE, IF, IFERROR and COALESCE among others. Date-times are ISO timestamps with explicit offsets.`,
   'Use exact row, column and section ids. Deleting a column reports the fields that block it; column names resolve within one table only. Table edits run separately from other edits. table-move-rows takes row ids and a sectionId, "" for Unsectioned; a row’s section is set apart from its values. table-reorder-sections lists every section; parentId in the patch of table-update-section changes its nesting. Inspect the ids after you create sections, and verify saved assignments after edits.',
 ].join('\n');
 

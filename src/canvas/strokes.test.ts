@@ -2,7 +2,15 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { drawing, item } from '../../tests/small-scene.ts';
 import type { Annotation } from '../model/scene.ts';
-import { drawingGeometry, drawingsIn, fitBounds, isOnText, placement, seenBounds } from './strokes.ts';
+import {
+  annotationOpacity,
+  drawingGeometry,
+  drawingsIn,
+  fitBounds,
+  isOnText,
+  placement,
+  seenBounds,
+} from './strokes.ts';
 
 const line = (...points: [x: number, y: number][]) => ({ points: points.map(([x, y]) => ({ x, y })) });
 const rounded = ({ x, y, w, h }: ReturnType<typeof seenBounds>) => [x, y, w, h].map(Math.round);
@@ -118,4 +126,11 @@ test('a drawing that was only moved or scaled is known by its shape', () => {
     const rounded = found && Object.fromEntries(Object.entries(found).map(([key, value]) => [key, +value.toFixed(6)]));
     assert.deepEqual(rounded, placed, name);
   }
+});
+
+test('a drawing is as opaque as it says, a highlighter see-through by default', () => {
+  assert.equal(annotationOpacity({ type: 'highlighter' }), 0.35);
+  assert.equal(annotationOpacity({ type: 'highlighter', opacity: 1.5 }), 1);
+  assert.equal(annotationOpacity({ type: 'pen' }), 1);
+  assert.equal(annotationOpacity({ type: 'pen', opacity: Number.NaN }), 0);
 });

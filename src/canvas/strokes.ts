@@ -2,6 +2,7 @@
 // A drawing is drawn in a layer: that of the board, or that of the item it is attached to, which begins at the
 // corner of the item's box and turns with it. In its layer it may be turned once more, about its own middle.
 
+import { clamp } from '../model/clamp.ts';
 import { carriedBy, drawnBox, drawnScale } from '../model/drawings.ts';
 import { meetsTurned } from '../model/marquee.ts';
 import { listed, type Points } from '../model/points.ts';
@@ -111,6 +112,12 @@ export function shapeLine(shape: Shape, p: Readonly<Point>, q: Readonly<Point>):
     const at = (2 * i) % flat.length;
     return { x: flat[at]!, y: flat[at + 1]! };
   });
+}
+
+/** How strongly a drawing shows when nothing else fades it. */
+export function annotationOpacity(drawing: Pick<Annotation, 'type' | 'opacity'>): number {
+  if (drawing.opacity === undefined) return drawing.type === 'highlighter' ? 0.35 : 1;
+  return clamp(Number(drawing.opacity) || 0, 0, 1);
 }
 
 /** Half the width of the line as it is drawn. */

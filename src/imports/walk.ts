@@ -1,6 +1,6 @@
 // Walks the folders of a share, the upper ones first, and keeps a list of what lies in them.
 
-import type { OnProgress } from '../media/progress.ts';
+import type { OnProgress } from '../bridge/progress.ts';
 
 /** `id` may be empty; then the address tells files apart. */
 export type SharedEntry = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { annotationOpacity, type MediaMode, resourcePlan, saverEnabled } from './resource-policy.ts';
+import { type MediaMode, resourcePlan, saverEnabled } from './resource-policy.ts';
 
 const items = (count: number, type: 'image' | 'video' | 'note' = 'image', name = 'a.png') => ({
   items: Array.from({ length: count }, () => ({ type, name })),
@@ -43,11 +43,4 @@ test('a turned item is in view where it is seen', () => {
   const board = { mode: 'saver', scene: items(1), camera: { x: 0, y: 0, z: 1 }, width: 1000, height: 800 } as const;
   expect(resourcePlan(above, board).tier).toBe('none');
   expect(resourcePlan({ ...above, rotation: 90 }, board).tier).toBe('full');
-});
-
-test('a drawing is as opaque as it says, a highlighter see-through by default', () => {
-  expect(annotationOpacity({ type: 'highlighter' })).toBe(0.35);
-  expect(annotationOpacity({ type: 'highlighter', opacity: 1.5 })).toBe(1);
-  expect(annotationOpacity({ type: 'pen' })).toBe(1);
-  expect(annotationOpacity({ type: 'pen', opacity: Number.NaN })).toBe(0);
 });

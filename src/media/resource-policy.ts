@@ -1,9 +1,8 @@
 // The media budget's rules: how much of its medium one board item keeps loaded, judged by its place on the
 // screen, the zoom and its priority. The resource manager applies these plans.
 
-import { clamp } from '../model/clamp.ts';
 import { turnedBounds } from '../model/rotation.ts';
-import type { Annotation, Camera, Item, Rect, Size } from '../model/scene.ts';
+import type { Camera, Item, Rect, Size } from '../model/scene.ts';
 
 export type MediaMode = 'auto' | 'saver' | 'full';
 
@@ -81,12 +80,6 @@ export function resourcePlan(
 export const mostPixels = 80_000_000;
 
 export const pixelsOf = (picture: Size | undefined): number => (picture ? picture.w * picture.h : 0);
-
-/** How strongly a drawing shows when nothing else fades it. */
-export function annotationOpacity(drawing: Pick<Annotation, 'type' | 'opacity'>): number {
-  if (drawing.opacity === undefined) return drawing.type === 'highlighter' ? 0.35 : 1;
-  return clamp(Number(drawing.opacity) || 0, 0, 1);
-}
 
 /** Stills come in few sizes, so that one made for another zoom serves again. In pixels of the longer side. */
 const stillSizes = [100, 200, 320, 512, 800, 1280] as const;

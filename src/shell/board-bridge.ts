@@ -25,6 +25,7 @@ import {
   request,
   send,
 } from '../bridge/bridge.ts';
+import type { ImportProgress } from '../bridge/progress.ts';
 import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers, unsentMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
@@ -33,7 +34,6 @@ import { liveMembers } from '../cloud/bridge.ts';
 import { hostingMembers } from '../hosting/bridge.ts';
 import type { ImportResult, PasteResult, RichText } from '../media/incoming.ts';
 import type { PdfIntent } from '../media/media-types.ts';
-import type { ImportProgress } from '../media/progress.ts';
 import type { Annotation, Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
 import type { ProfileActions } from '../people/requests.ts';

@@ -3,6 +3,7 @@
 
 import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import pLimit from 'p-limit';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { discard, isNotAnswering, isOn, lostDrives, notAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
@@ -10,7 +11,6 @@ import { type FileVersion, keyOf, versionOf } from '../../core/file-version.ts';
 import { documentsFolder } from '../../core/user-folders.ts';
 import { type AssetRecord, adoptAsset, assetRecords, findAsset } from '../../media/core/assets.ts';
 import { heldFiles, holdFile, releaseFiles } from '../../media/core/held-files.ts';
-import { lanesOf } from '../../media/lanes.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
@@ -60,7 +60,7 @@ export function boardSaver(options: SavingOptions) {
   let lastDrawings: readonly PackedDrawings[] = [];
 
   /** A save replaces the archives that others read. */
-  const inTurn = lanesOf(1);
+  const inTurn = pLimit(1);
 
   const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
   /** An undo may want back what has been taken off the board. */

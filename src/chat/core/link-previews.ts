@@ -1,9 +1,9 @@
 // Fills the cards of links: looks at public pages when a card comes into view, a few at a time, and remembers them for a
 // while.
 
+import pLimit from 'p-limit';
 import { type Found, publicURL, readPublic, type Wish } from '../../core/public-fetch.ts';
 import { keepLatest } from '../../media/keep-latest.ts';
-import { lanesOf } from '../../media/lanes.ts';
 import { fields, isText, readJson } from '../../model/reading.ts';
 import { startOf } from '../../model/start-of.ts';
 import { classify } from '../link-kinds.ts';
@@ -89,7 +89,7 @@ export function linkPreviews(load: (url: string, signal: AbortSignal) => Promise
   const pending = new Map<string, { owner: string; end: AbortController; answer: Promise<LinkPreview | undefined> }>();
   /** By link, oldest first. */
   const kept = new Map<string, { record: LinkPreview; expires: number; length: number }>();
-  const inLane = lanesOf(mostRunning);
+  const inLane = pLimit(mostRunning);
 
   function keep(url: string, record: LinkPreview): void {
     kept.delete(url);

@@ -3,9 +3,9 @@
 
 import { join } from 'node:path';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
+import type { OnProgress } from '../../bridge/progress.ts';
 import { spoken } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
-import type { OnProgress } from '../../media/progress.ts';
 import { accepted } from '../../model/accepted.ts';
 import { apply, type Change, compare, mediaIn, type Shared, shared } from '../../model/changes.ts';
 import { isList } from '../../model/reading.ts';

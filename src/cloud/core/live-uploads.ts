@@ -2,11 +2,11 @@
 
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
+import type { OnProgress } from '../../bridge/progress.ts';
 import { isNotAnswering, isOn, lostDrives, onDrivesOf } from '../../core/drives.ts';
 import { spoken } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
-import type { OnProgress } from '../../media/progress.ts';
 import { isolated } from '../../model/isolated.ts';
 import { boardMediaRoutes } from '../routes.ts';
 import { type Api, type ApiOptions, statusOf } from './api.ts';

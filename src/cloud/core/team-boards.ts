@@ -13,9 +13,9 @@ import type { BoardOpener, FoundBoard } from '../../boards/core/opening.ts';
 import { preserveRecovery, recoveryFolder } from '../../boards/core/recovery.ts';
 
 import type { BoardSaver } from '../../boards/core/saving.ts';
+import type { OnProgress } from '../../bridge/progress.ts';
 import { answer } from '../../core/answers.ts';
 import { type AssetRecord, adoptAsset } from '../../media/core/assets.ts';
-import type { OnProgress } from '../../media/progress.ts';
 import type { Change, Shared } from '../../model/changes.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Asset } from '../../model/scene.ts';

@@ -2,7 +2,7 @@
 
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
-import { lanesOf } from '../../media/lanes.ts';
+import pLimit from 'p-limit';
 import { Lasting } from '../../service/lasting.ts';
 import { Refusal } from '../../service/refusal.ts';
 
@@ -12,7 +12,7 @@ const length = 32;
 const cost: Cost = { N: 2 ** 15, r: 8, p: 3 };
 
 /** Nobody needs an account to have a password looked at, and the few threads for it also write everybody's edits. */
-const lanes = { stranger: lanesOf(1), known: lanesOf(1) };
+const lanes = { stranger: pLimit(1), known: pLimit(1) };
 const mostOfOne = 5;
 const mostWaiting = 100;
 const waiting = new Map<string, number>();

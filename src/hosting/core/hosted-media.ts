@@ -3,6 +3,7 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import pLimit from 'p-limit';
 import { statusOf } from '../../cloud/core/api.ts';
 import { LiveMedia } from '../../cloud/core/live-media.ts';
 import { Pace } from '../../cloud/core/pace.ts';
@@ -12,7 +13,6 @@ import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
-import { lanesOf } from '../../media/lanes.ts';
 import { byteLimit } from '../../model/byte-limit.ts';
 import { isolated } from '../../model/isolated.ts';
 import { isWithin } from '../../model/reading.ts';
@@ -52,11 +52,11 @@ export class HostedMedia {
   readonly #leaving = new Set<string>();
   #arriving: LiveMedia | undefined;
   /** One after the other; pictures pass films. */
-  readonly #pictures = lanesOf(1);
-  readonly #films = lanesOf(1);
+  readonly #pictures = pLimit(1);
+  readonly #films = pLimit(1);
   #passing: Promise<unknown> = Promise.resolve();
   /** The host takes one request of a member at a time. */
-  readonly #inTurn = lanesOf(1);
+  readonly #inTurn = pLimit(1);
   readonly #pace = new Pace();
 
   constructor(options: Options) {

@@ -4,8 +4,8 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { OnProgress } from '../../bridge/progress.ts';
 import { fileFailure } from '../../core/file-failure.ts';
-import type { OnProgress } from '../../media/progress.ts';
 import {
   beginsAsMedium,
   mayDownloadFrom,

@@ -1,9 +1,9 @@
 // A folder that somebody shares on Google Drive, with all that lies below it. The online service lists it; the files
 // come through whatever downloads single ones.
 
+import type { OnProgress } from '../../bridge/progress.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { spoken } from '../../core/file-failure.ts';
-import type { OnProgress } from '../../media/progress.ts';
 import { fields, isList, isText } from '../../model/reading.ts';
 import { type AcquisitionPolicy, acquisitionKind, staysLink } from '../acquisition-policy.ts';
 import { type FileReview, FileReviewError } from '../file-policy.ts';

@@ -4,8 +4,8 @@
 import { rm, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { OnProgress } from '../../bridge/progress.ts';
 import { spoken } from '../../core/file-failure.ts';
-import type { OnProgress } from '../../media/progress.ts';
 import { isolated } from '../../model/isolated.ts';
 import type { VideoQuality } from '../acquisition-policy.ts';
 import { bytesInLabel, type DownloadOption, type FileReview, FileReviewError, reviewChoice } from '../file-policy.ts';

@@ -3,7 +3,7 @@
 import { rm } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { OnProgress } from '../../media/progress.ts';
+import type { OnProgress } from '../../bridge/progress.ts';
 import {
   type CommentRow,
   type FrameRate,

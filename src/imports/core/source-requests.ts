@@ -4,9 +4,9 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { OpenBoard } from '../../boards/core/open-board.ts';
+import type { ImportProgress, OnProgress } from '../../bridge/progress.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
-import type { ImportProgress, OnProgress } from '../../media/progress.ts';
 import { isText } from '../../model/reading.ts';
 import { sharedLinkHosts } from '../hosts.ts';
 import type { ImportRequests } from '../requests.ts';

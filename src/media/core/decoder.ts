@@ -1,8 +1,8 @@
 // The decoder for pictures from anywhere. It knows many more formats than a board takes, and each is a way in for a
 // file that was made to do harm. Import it where a picture is read: loading it takes longer than all else in the core.
 
+import pLimit from 'p-limit';
 import sharp, { type Metadata } from 'sharp';
-import { lanesOf } from '../lanes.ts';
 
 // Drawings need no stills: they are as sharp as the zoom wants them. From their files they aren't even measured, which may
 // take this process many seconds.
@@ -21,7 +21,7 @@ export { sharp };
 
 /** In bytes. A picture that takes more while it is read has to wait until no other such one is. */
 const heavy = 128 * 1024 * 1024;
-const alone = lanesOf(1);
+const alone = pLimit(1);
 /** In bytes. What would take more isn't read. */
 const most = 2 * 1024 ** 3;
 

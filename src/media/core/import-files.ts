@@ -2,6 +2,7 @@
 
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
+import pLimit from 'p-limit';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { chooseFiles } from '../../core/last-places.ts';
@@ -9,7 +10,6 @@ import { isolated } from '../../model/isolated.ts';
 import type { Asset } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import type { ImportResult } from '../incoming.ts';
-import { lanesOf } from '../lanes.ts';
 import { mediaExtensions } from '../media-types.ts';
 import { type AssetRecord, adoptAsset, assetRecords, findAsset, registerAsset } from './assets.ts';
 import { holdFile } from './held-files.ts';
@@ -29,7 +29,7 @@ export async function importFiles(dialogs: Dialogs, paths?: unknown): Promise<Im
 /** `refusal` is said of what is no file: a folder, or a path that leads nowhere. */
 export async function registerFiles(paths: unknown[], refusal: string): Promise<ImportResult> {
   const result: ImportResult = { assets: [], errors: [] };
-  const inLane = lanesOf(lanes);
+  const inLane = pLimit(lanes);
   const register = async (path: string): Promise<Asset> => {
     if (!(await isLocalFile(path))) throw new Error(refusal);
     const asset = await registerAsset(path);

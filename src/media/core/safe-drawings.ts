@@ -5,9 +5,9 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import pLimit from 'p-limit';
 import type { Size } from '../../model/scene.ts';
 import type { Host } from '../../platform/host.ts';
-import { lanesOf } from '../lanes.ts';
 import { mayMove } from '../media-types.ts';
 import { inTries } from './tries.ts';
 
@@ -51,7 +51,7 @@ export const shownOf = async (path: string, sight: Size & { readonly still?: str
 
 export function safeDrawings(folder: string, drawings: Host['drawings']): (path: string) => Promise<Sight> {
   const known = new Map<string, Promise<Sight>>();
-  const inTurn = lanesOf(2);
+  const inTurn = pLimit(2);
   const type = 'image/svg+xml';
   /** Nothing for one that uses up the computer. */
   const tried = (drawing: Buffer, times?: number) =>

@@ -7,7 +7,7 @@ import { createReadStream } from 'node:fs';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { lanesOf } from '../lanes.ts';
+import pLimit from 'p-limit';
 import type { PdfIntent } from '../media-types.ts';
 import { inTries } from './tries.ts';
 import type { ReadUnseen } from './unseen-reader.ts';
@@ -28,7 +28,7 @@ export function safePdfs(
 ): (path: string, page: number, intent: PdfIntent) => Promise<void> {
   const marks = new Map<string, Promise<string>>();
   const known = new Map<string, Promise<boolean>>();
-  const inTurn = lanesOf(1);
+  const inTurn = pLimit(1);
 
   async function isSafe(path: string, page: number, intent: PdfIntent, mark: string): Promise<boolean> {
     const before = await readFile(mark, 'latin1').catch(() => undefined);

@@ -5,11 +5,11 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
+import pLimit from 'p-limit';
 import type { Metadata, Sharp } from 'sharp';
 import { onDrivesOf } from '../../core/drives.ts';
 import type { Rect } from '../../model/scene.ts';
 import { frameAt } from '../frame-at.ts';
-import { lanesOf } from '../lanes.ts';
 import { mostPixels, pixelsOf } from '../resource-policy.ts';
 import { copyToCut, cutOut } from './picture-part.ts';
 import { largeSize } from './picture-size.ts';
@@ -41,9 +41,9 @@ export type Stills = {
 };
 
 export function stillStore(folder: string): Stills {
-  const inLane = lanesOf(lanes);
-  const inPartLane = lanesOf(1);
-  const look = lanesOf(looks);
+  const inLane = pLimit(lanes);
+  const inPartLane = pLimit(1);
+  const look = pLimit(looks);
   const keyOf = (path: string): Promise<string> => look(() => onDrivesOf([path], () => hashOf(path)));
   const making = new Map<string, Promise<string | undefined>>();
   void prune(folder).catch(() => {});

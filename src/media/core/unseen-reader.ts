@@ -3,9 +3,9 @@
 
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
+import pLimit, { type LimitFunction } from 'p-limit';
 import type { Costs } from '../../platform/costs.ts';
 import type { Host, UnseenPage } from '../../platform/host.ts';
-import { lanesOf } from '../lanes.ts';
 import { mediaResponse } from './media.ts';
 
 export type Reading = {
@@ -31,7 +31,7 @@ const usual: Costs = { memory: 2 ** 31, effort: () => Number.POSITIVE_INFINITY }
 
 export function unseenReader(host: Pick<Host, 'serve' | 'openUnseen'>): ReadUnseen {
   const files = new Map<string, string>();
-  const turns = new Map<string, ReturnType<typeof lanesOf>>();
+  const turns = new Map<string, LimitFunction>();
   const resting = new Map<string, UnseenPage>();
   host.serve('vqfile', async (request) => {
     const path = files.get(new URL(request.url).hostname);
@@ -44,7 +44,7 @@ export function unseenReader(host: Pick<Host, 'serve' | 'openUnseen'>): ReadUnse
   }
 
   return (path, { page, work, data = [], longest, late, missing, costs = usual, stays }) => {
-    const inTurn = turns.get(page) ?? lanesOf(1);
+    const inTurn = turns.get(page) ?? pLimit(1);
     turns.set(page, inTurn);
     return inTurn(async () => {
       const fail = (sentence: string) => (cause: unknown) => {

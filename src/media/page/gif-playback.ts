@@ -2,9 +2,9 @@
 // loses its source: nothing decodes it any more. A GIF that may not run when it comes into view isn't even loaded, but
 // the core's still of it is.
 
+import pLimit from 'p-limit';
 import { unload } from '../../page/elements.ts';
 import { loadable } from '../../page/loadable.ts';
-import { lanesOf } from '../lanes.ts';
 import type { MediaTier } from '../resource-policy.ts';
 
 export type GifState = {
@@ -34,7 +34,7 @@ const animation = Number.POSITIVE_INFINITY;
 
 const shown = ({ frame, image }: Gif): HTMLImageElement => frame ?? image;
 /** A still of a late frame takes a while to make, and meanwhile others run on. */
-const inLane = lanesOf(3);
+const inLane = pLimit(3);
 
 export class GifPlayback {
   active = true;

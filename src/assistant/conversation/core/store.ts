@@ -5,7 +5,7 @@ import { readdir, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
-import { lanesOf } from '../../../media/lanes.ts';
+import pLimit from 'p-limit';
 import { fields, isList, isText } from '../../../model/reading.ts';
 import { startOf } from '../../../model/start-of.ts';
 import type { Secrets } from '../../../platform/host.ts';
@@ -122,7 +122,7 @@ export function createStore({ folder, secrets, earlier, open = inThread }: Store
 
 function saver(state: OwnerState, file: Pick<StateFile, 'write'>, changed: Set<StoredConversation>): Kept['save'] {
   const mark = randomUUID();
-  const inTurn = lanesOf(1);
+  const inTurn = pLimit(1);
   let write = conversationWriter(mark);
   let next: Promise<void> | undefined;
 

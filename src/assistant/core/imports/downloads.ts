@@ -7,6 +7,7 @@ import type { IncomingMessage } from 'node:http';
 import { extname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
+import type { OnProgress } from '../../../bridge/progress.ts';
 import type { Api } from '../../../cloud/core/api.ts';
 import { askBytes } from '../../../cloud/core/ask.ts';
 import { discard, onDrivesOf } from '../../../core/drives.ts';
@@ -22,7 +23,6 @@ import { docsHost, driveHost, mailHost, reviewHost, sharedLinkHosts, shortReview
 import { normalizeLink } from '../../../imports/project-links.ts';
 import { decoded, longestName, sentName } from '../../../imports/shared-file.ts';
 import type { Failure } from '../../../imports/walk.ts';
-import type { OnProgress } from '../../../media/progress.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { demand, fields, isOneOf } from '../../../model/reading.ts';
 import { shortName } from '../../../model/start-of.ts';

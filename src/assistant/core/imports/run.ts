@@ -1,6 +1,7 @@
 // One import, from the ids that the model has chosen to files that a board can take. A source that fails holds up no
 // other: each ends in one of the lists of the answer.
 
+import type { OnProgress } from '../../../bridge/progress.ts';
 import { type AcquisitionPolicy, acquisitionKind, staysLink } from '../../../imports/acquisition-policy.ts';
 import { largestStaging, stagedBytes } from '../../../imports/core/share-page.ts';
 import type { FileReview } from '../../../imports/file-policy.ts';
@@ -8,7 +9,6 @@ import { FileReviewError } from '../../../imports/file-policy.ts';
 import { mailHost } from '../../../imports/hosts.ts';
 import { isMeetingLink } from '../../../imports/project-links.ts';
 import { decoded } from '../../../imports/shared-file.ts';
-import type { OnProgress } from '../../../media/progress.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { demand } from '../../../model/reading.ts';
 import type { Asset } from '../../../model/scene.ts';

@@ -4,8 +4,8 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import pLimit from 'p-limit';
 import { replaceFile } from '../../../core/json-file.ts';
-import { lanesOf } from '../../../media/lanes.ts';
 import { clamp } from '../../../model/clamp.ts';
 import { demand, fields, isFlag, isList, isText } from '../../../model/reading.ts';
 import type { Secrets } from '../../../platform/host.ts';
@@ -64,7 +64,7 @@ export type ConversationStore = ReturnType<typeof conversationStore>;
 
 export function conversationStore(folder: string, secrets: Secrets) {
   const open = new Map<string, Conversation>();
-  const inTurn = lanesOf(1);
+  const inTurn = pLimit(1);
 
   const isKnown = (owner: string, id: unknown): id is string => !!owner && isText(id, 400) && id !== '';
   const keyOf = (owner: string, id: string): string => sha256(`${owner}\0${id}`);

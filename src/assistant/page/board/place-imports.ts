@@ -1,11 +1,11 @@
 // Has the core bring files, and puts them onto the board as one step. Where anybody has changed the board meanwhile, the
 // files wait here for the next try, which needs no other download.
 
+import pLimit from 'p-limit';
 import { sentence } from '../../../bridge/bridge.ts';
 import { centerPoint } from '../../../canvas/page/board/camera.ts';
 import { assets, boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
 import { admission, dimensions, lanes } from '../../../canvas/page/commands/import.ts';
-import { lanesOf } from '../../../media/lanes.ts';
 import { annotationBounds, bounds, groupBounds, itemBounds } from '../../../model/layout.ts';
 import type { Point, Scene, Size } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
@@ -56,7 +56,7 @@ export async function placeImports(
 async function prepared(brought: ImportResult): Promise<{ result: ImportResult; sizes: Map<string, Size> }> {
   const sizes = new Map<string, Size>();
   const failures = [...brought.failures];
-  const inLane = lanesOf(lanes);
+  const inLane = pLimit(lanes);
   const admit = admission(brought.files.map(({ asset }) => asset));
   const admitted = await Promise.all(
     brought.files.map((file) =>

@@ -1,10 +1,10 @@
 // Media that come onto the board: files that were chosen, dropped or pasted, and snips.
 
+import pLimit from 'p-limit';
 import { sentence } from '../../../bridge/bridge.ts';
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { actions } from '../../../chrome/shortcut-table.ts';
 import type { ImportResult } from '../../../media/incoming.ts';
-import { lanesOf } from '../../../media/lanes.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
@@ -90,7 +90,7 @@ export async function addImported(
 ): Promise<boolean> {
   requireRoom(scene, { items: arrived.length });
   for (const asset of arrived) assets.set(asset.id, asset);
-  const inLane = lanesOf(lanes);
+  const inLane = pLimit(lanes);
   const admit = admission(arrived);
   const sizeOf = async (asset: Asset): Promise<Size> => {
     await admit(asset);

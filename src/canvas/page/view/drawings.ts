@@ -2,12 +2,11 @@
 // attached to an item lie in a layer of its element and go wherever it goes; all others lie in one above all items.
 // A change redraws what changed, and a look around the view finds what has come near or gone.
 
-import { annotationOpacity } from '../../../media/resource-policy.ts';
 import { changesAround } from '../../../model/changes.ts';
 import type { Annotation, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { atRest, nextFrame } from '../../../page/frames.ts';
-import { drawingGeometry, isIn } from '../../strokes.ts';
+import { annotationOpacity, drawingGeometry, isIn } from '../../strokes.ts';
 import { around, camera, cameraMoved, covers } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';

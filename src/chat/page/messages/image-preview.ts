@@ -4,8 +4,8 @@
 import { isolated } from '../../../model/isolated.ts';
 import { askPlace } from '../ask-chat.ts';
 import '../../../chrome/page/image-surfaces.ts';
+import pLimit from 'p-limit';
 import { keepLatest } from '../../../media/keep-latest.ts';
-import { lanesOf } from '../../../media/lanes.ts';
 import { make } from '../../../page/elements.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
 import type { Attachment } from '../../messages.ts';
@@ -19,7 +19,7 @@ const mostKept = { entries: 32, size: 16 * 1024 * 1024 };
 
 const kept = new Map<string, string>();
 const running = new Map<string, Promise<string>>();
-const inLane = lanesOf(3);
+const inLane = pLimit(3);
 
 export function forgetPreviews(): void {
   kept.clear();

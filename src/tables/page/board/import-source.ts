@@ -1,5 +1,6 @@
 // Puts what a shared link leads to onto the board for a record, and reads the comments of a shared review again.
 
+import type { OnProgress } from '../../../bridge/progress.ts';
 import { canEdit, requireEdit } from '../../../canvas/page/board/access.ts';
 import { amend, edit } from '../../../canvas/page/board/edits.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
@@ -8,7 +9,6 @@ import { addImported, dimensions } from '../../../canvas/page/commands/import.ts
 import type { Provider } from '../../../imports/hosts.ts';
 import { mergeFrameComments } from '../../../imports/review-comments.ts';
 import type { SharedLink } from '../../../imports/shared-file.ts';
-import type { OnProgress } from '../../../media/progress.ts';
 import type { Item } from '../../../model/scene.ts';
 import type { AskTeam } from '../../changes/requests.ts';
 import { place } from '../state/tables.ts';

@@ -1,13 +1,13 @@
 // Objects of the board that records are linked to: what happens to the links when an object is deleted or copied, and how
 // one gets linked from the board.
 
+import pLimit from 'p-limit';
 import type { Copied } from '../../../canvas/copying.ts';
 import { type BoardChange, boardChanged } from '../../../canvas/page/board/edits.ts';
 import { boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
 import { selectedItems, selectionGroups } from '../../../canvas/page/board/selection.ts';
 import { isPaused, resumed } from '../../../cloud/page/paused.ts';
 import { live as hosted } from '../../../hosting/page/hosted-board.ts';
-import { lanesOf } from '../../../media/lanes.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
@@ -139,7 +139,7 @@ function askToDelete(): Promise<boolean> {
 }
 
 /** An undo may come before the links of what it takes back have been written. */
-const inTurn = lanesOf(1);
+const inTurn = pLimit(1);
 
 /** Copies of objects belong to the same records. */
 export const copyLinks = (copies: readonly Copied[]): Promise<void> => inTurn(() => addLinks(copies));

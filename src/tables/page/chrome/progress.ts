@@ -1,7 +1,7 @@
 // A dialog that shows how far something has come. It stays until that has ended, one way or the other.
 
 import { sentence } from '../../../bridge/bridge.ts';
-import type { ImportProgress } from '../../../media/progress.ts';
+import type { ImportProgress } from '../../../bridge/progress.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 

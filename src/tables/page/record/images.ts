@@ -1,8 +1,8 @@
 // Images that records and sections of a team's tables hold. They are kept by the online service, never on the board: this
 // page only has small pictures of those that it shows, for a while.
 
+import pLimit from 'p-limit';
 import { keepLatest } from '../../../media/keep-latest.ts';
-import { lanesOf } from '../../../media/lanes.ts';
 import type { AskTeam, ImagePlace } from '../../changes/requests.ts';
 import { place, state } from '../state/tables.ts';
 
@@ -14,7 +14,7 @@ type Picture = { readonly url: string; readonly time: number };
 const pictures = new Map<string, Picture>();
 let scope = '';
 
-const inLane = lanesOf(2);
+const inLane = pLimit(2);
 
 /** A small picture as it was last read; nothing if it has to be read. */
 export const knownImage = (of: ImagePlace, photoId: string): string | undefined =>

@@ -1,7 +1,7 @@
 // The tables of the open board, and the one that is open. Everything that changes a table goes through `mutate`: the
 // change is seen at once, and stored behind it.
 
-import { lanesOf } from '../../../media/lanes.ts';
+import pLimit from 'p-limit';
 import { isolated } from '../../../model/isolated.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
 import { painted } from '../../../page/frames.ts';
@@ -82,7 +82,7 @@ class OpenTables {
   readings = 0;
   /** The undo or redo that is under way. */
   step: Promise<void> | undefined;
-  readonly inTurn = lanesOf(1);
+  readonly inTurn = pLimit(1);
   /** By table: as it was before the changes that still wait, or of whose late arrival nobody has been told. */
   readonly untold = new Map<string, StoredTable>();
   timer = 0;

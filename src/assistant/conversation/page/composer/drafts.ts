@@ -1,6 +1,6 @@
 // What is written and not yet sent. Each conversation has its own, and the core keeps them: they outlive this page.
 
-import { lanesOf } from '../../../../media/lanes.ts';
+import pLimit from 'p-limit';
 import { announcement } from '../../../../page/announcement.ts';
 import { byId } from '../../../../page/elements.ts';
 import { keep } from '../../../../page/storage.ts';
@@ -17,7 +17,7 @@ export const written = announcement();
 
 /** As they are here, which is newer than what the core has. */
 const drafts = new Map<string, string>();
-const inTurn = lanesOf(1);
+const inTurn = pLimit(1);
 /** What the core has been told of them. */
 const kept = new Map<string, string>();
 /** The conversation whose draft stands in the prompt. */
