@@ -77,7 +77,13 @@ async function openFramed(page: Page, url: string): Promise<void> {
   const server = createServer((_, response) =>
     response.setHeader('Content-Type', 'text/html').end(
       `<!doctype html><style>body { margin: 0 } iframe { width: 100vw; height: 100vh; border: 0 }</style>
-      <script>heard = []; addEventListener('message', ({ data }) => heard.push(data))</script>
+      <script>
+        heard = [];
+        addEventListener('message', ({ data, source }) => {
+          heard.push(data);
+          if (data.type === 'quillfen-focus') source.postMessage({ type: 'quillfen-caught-up' }, '*');
+        });
+      </script>
       <iframe sandbox="allow-scripts allow-same-origin" src="${url}"></iframe>`,
     ),
   );

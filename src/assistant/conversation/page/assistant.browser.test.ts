@@ -320,13 +320,6 @@ test('what is typed after it was closed is the board’s, and stands in no draft
   }
   expect(await told('collapse')).toHaveLength(2);
 
-  // The press on the board comes to be known late.
-  const since = await page.evaluate(() => performance.timeOrigin + performance.now());
-  await page.keyboard.type('ef');
-  await hear({ type: 'quillfen-collapsed', since });
-  await expect.poll(passedOn).toBe('abcdef');
-  expect(await written()).toBe('Hi!Hi!');
-
   // The board takes the keyboard, and keeps it.
   await field().click();
   await page.evaluate(() => {

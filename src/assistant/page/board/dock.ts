@@ -7,7 +7,7 @@ import { shortcuts } from '../../../chrome/page/shortcuts.ts';
 import { fields, isText } from '../../../model/reading.ts';
 import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
-import { holdKeys, press as pressKey } from '../../../page/hold-keys.ts';
+import { holdKeys, inTurn, press as pressKey } from '../../../page/hold-keys.ts';
 import { call, telling } from '../../../page/results.ts';
 import { bottomBars } from '../../../page/toast.ts';
 import type { SurfaceNews, Work, WorkNews } from '../../bridge.ts';
@@ -117,14 +117,14 @@ function showPage(): void {
   post('show', { chord: shortcuts['toggle-kestle'] });
 }
 
-/** `press` is one on the board, for which the mark alone stays, out of the way of whoever works on. */
-export function collapseWorkbench(press?: Event): void {
+/** For whoever works on the board, the mark alone stays, out of his way. */
+export function collapseWorkbench(isMinimized = false): void {
   if (!panel) return;
   const hadKeyboard = panel.contains(document.activeElement);
   panel.classList.remove('is-open');
-  panel.classList.toggle('is-minimized', !!press);
+  panel.classList.toggle('is-minimized', isMinimized);
   if (hadKeyboard) before?.focus({ preventScroll: true });
-  post('collapsed', press && { since: performance.timeOrigin + press.timeStamp });
+  post('collapsed');
   drawBar();
 }
 
@@ -168,7 +168,7 @@ async function makeFrame(): Promise<void> {
   mine.querySelector('#assistant-conversation')!.append(frame);
 }
 
-/** The browser takes a moment to hand over the keyboard. What is typed until then comes here. */
+/** Which key goes where stands in hand-over/keys.ts. */
 function passOn(event: KeyboardEvent): void {
   const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
   if (ctrlKey || metaKey || altKey || !(key.length === 1 || key === 'Enter' || key === 'Backspace')) return;
@@ -198,7 +198,7 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
   const press = (event: Event): void => {
     const { target } = event;
     const isBeside = target instanceof Element && !panel.contains(target) && !target.closest('dialog');
-    if (isOpen() && isBeside) collapseWorkbench(event);
+    if (isOpen() && isBeside) collapseWorkbench(true);
   };
   document.addEventListener('pointerdown', press, { capture: true, signal });
   addEventListener('message', hear, { signal });
@@ -270,6 +270,8 @@ function hear({ source, origin: from, data }: MessageEvent): void {
     post('layout', { embedded: true, expanded: isExpanded });
     if (isOpen()) showPage();
   } else if (message['type'] === 'quillfen-collapse') collapseWorkbench();
+  // Before it listens, the keyboard comes to it once more.
+  else if (message['type'] === 'quillfen-focus') isReady && inTurn(() => post('caught-up'));
   else if (message['type'] === 'quillfen-key') {
     // Pressed after it had closed, before the browser has handed the keyboard back.
     const given = fields(message['press']);

@@ -8,7 +8,7 @@ import { toggleList } from '../conversations.ts';
 import { changed, state } from '../state.ts';
 import { currentTheme, themed } from './appearance.ts';
 import { isFramed, tellDock } from './frame.ts';
-import { closed, followKeys, opened } from './keys.ts';
+import { caughtUp, closed, followKeys, opened, sent } from './keys.ts';
 
 /** What the bar shows while the conversation is closed. */
 export function publishBar(): void {
@@ -25,8 +25,6 @@ type Heard = {
   settings(): void;
   compose(message: { prompt?: unknown; email?: unknown }): void;
   popout(): void;
-  /** Pressed before the keyboard was here. */
-  key(press: KeyboardEventInit): void;
 };
 
 /** What the user opens and closes the conversation with, which only the board knows. */
@@ -46,9 +44,11 @@ export function installDock(heard: Heard): void {
       if (data.expanded !== true) toggleList(false);
     }
     if (name === 'show') {
-      opened();
+      void opened();
       ownChord = data.chord;
-    } else if (name === 'collapsed') closed(data.since);
+    } else if (name === 'collapsed') closed();
+    else if (name === 'key') void sent(data);
+    else if (name === 'caught-up') caughtUp();
     if (Object.hasOwn(heard, name)) heard[name as keyof Heard](data);
   });
   byId('expandAssistant').addEventListener('click', () => tellDock('expand'));

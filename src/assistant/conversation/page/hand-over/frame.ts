@@ -2,6 +2,6 @@
 
 export const isFramed = parent !== window;
 
-export function tellDock(type: 'state' | 'ready' | 'collapse' | 'expand' | 'key', more: object = {}): void {
+export function tellDock(type: 'state' | 'ready' | 'collapse' | 'expand' | 'focus' | 'key', more: object = {}): void {
   if (isFramed) parent.postMessage({ type: `quillfen-${type}`, ...more }, '*');
 }

@@ -1,53 +1,63 @@
-// After the conversation has closed, the browser takes a moment to hand the keyboard back to the board. What is typed until
-// then comes to this page, and was meant for the board: it goes on to there.
+// Which key goes where. The browser takes a moment to hand the keyboard from the board to this page in its frame, or back, and
+// nobody waits for that. So three rules hold:
+//  - From the moment that the conversation is opened, keys are for it, and from the moment that it is closed, for the board.
+//  - A page that hears a key for the other one sends it there, where it is pressed again (`passOn` here and in dock.ts).
+//  - What this page hears as it gets the keyboard waits until the board has sent all that came before, and there is a cursor.
 
-import { drafted, prompt } from '../composer/drafts.ts';
+import { painted } from '../../../../page/frames.ts';
+import { holdKeys, press } from '../../../../page/hold-keys.ts';
+import { prompt } from '../composer/drafts.ts';
 import { tellDock } from './frame.ts';
 
-/** Pressed or let go here, with what was written before. */
-type Press = { event: KeyboardEvent; text: string; start: number; end: number };
-let last: Press[] = [];
-/** In milliseconds: nobody hears of a press on the board later than that. */
-const longest = 3000;
 let isClosed = false;
+/** Ends the wait for the board, if there is one. */
+let arrived: (() => void) | undefined;
+/** In milliseconds, should the board be busy. */
+const patience = 10_000;
 
-/** In milliseconds since 1970, as the board counts them, too. */
-const timeOf = ({ timeStamp }: Event): number => performance.timeOrigin + timeStamp;
+export const closed = (): void => void (isClosed = true);
+
+/** The board has opened the conversation, and gives this page the keyboard. */
+export async function opened(): Promise<void> {
+  isClosed = false;
+  // What was just unfolded takes no cursor before it was painted.
+  await painted();
+  if (!isClosed) prompt().focus({ preventScroll: true });
+}
+
+/** Pressed on the board, before the keyboard was here. */
+export async function sent({ key = '', shiftKey = false }: KeyboardEventInit): Promise<void> {
+  await painted();
+  press(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+}
+
+/** The board has sent all that it had. */
+export const caughtUp = (): void => void painted().then(arrived);
+
+function arrive(): void {
+  isClosed = false;
+  if (arrived) return;
+  void holdKeys(new Promise<void>((resolve) => (arrived = resolve)), patience).then(() => (arrived = undefined));
+  tellDock('focus');
+}
+
+function follow(event: KeyboardEvent): void {
+  // Keys can be here before the word that the page has the keyboard. The first has come too early to wait.
+  const isFirst = event.isTrusted && !document.hasFocus() && !arrived;
+  if (isFirst) arrive();
+  if (!isFirst && !isClosed) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  if (isFirst) dispatchEvent(new KeyboardEvent(event.type, event));
+  else passOn(event);
+}
 
 function passOn({ type, key, code, keyCode, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
   tellDock('key', { press: { type, key, code, keyCode, shiftKey, ctrlKey, metaKey, altKey } });
 }
 
-export const opened = (): void => void (isClosed = false);
-
-/** From now on, or by a press on the board at the time `since`. */
-export function closed(since = Infinity): void {
-  isClosed = true;
-  const astray = last.filter(({ event }) => timeOf(event) > since);
-  last = [];
-  if (!astray[0]) return;
-  const { text, start, end } = astray[0];
-  const field = prompt();
-  field.value = text;
-  field.setSelectionRange(start, end);
-  drafted();
-  for (const { event } of astray) passOn(event);
-}
-
 export function followKeys(): void {
-  addEventListener('pointerdown', opened, true);
-  // The board gives the keyboard to this page a moment before it says so.
-  addEventListener('focus', opened);
-  const follow = (event: KeyboardEvent): void => {
-    if (isClosed) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      passOn(event);
-    } else {
-      const { value: text, selectionStart: start, selectionEnd: end } = prompt();
-      const now = timeOf(event);
-      last = [...last.filter((press) => timeOf(press.event) > now - longest), { event, text, start, end }];
-    }
-  };
   for (const type of ['keydown', 'keyup'] as const) addEventListener(type, follow, true);
+  addEventListener('pointerdown', () => (isClosed = false), true);
+  addEventListener('focus', arrive);
 }
