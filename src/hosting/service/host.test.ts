@@ -218,6 +218,16 @@ test('who is hostile changes nothing for the others', async () => {
   expect(mara.of('error')).toEqual([]);
 });
 
+test('whoever talks without an end is cut off, and the others hear little of it', async () => {
+  const [mara, viewer] = [await connect(ownerToken), await connect(admit('viewer', 'Odile'))];
+  const closed = new Promise((resolve) => viewer.socket.on('close', (_, reason) => resolve(String(reason))));
+  for (let at = 0; at < 30_000; at++) viewer.send({ type: 'cursor', x: at, y: 0 });
+  expect(await closed).toBe('That was too much at once.');
+  mara.send({ type: 'edit', id: 'm', changes: [note('m')] });
+  await expect.poll(() => mara.of('edit').length).toBe(1);
+  expect(mara.of('cursor').length).toBeLessThan(2000);
+});
+
 test('a host that is killed comes back with every edit, however many there were since it wrote the board down', () => {
   const directory = mkdtempSync(join(folder, 'killed-'));
   const hosted = new Store(directory, Date.now, 100_000);

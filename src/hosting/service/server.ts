@@ -10,6 +10,7 @@ import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, fields, isText, isWithin } from '../../model/reading.ts';
 import { Lasting } from '../../service/lasting.ts';
+import { Pace } from '../../service/pace.ts';
 import { isDiskFull } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { readBytes } from '../../service/request.ts';
@@ -52,12 +53,17 @@ const longestQueue = 256 * 1024 * 1024;
 /** In milliseconds. */
 const heartbeat = 30_000;
 const minute = 60_000;
+/** By this the other side knows why its line was closed. */
+const tooMuchSaid = 1008;
 const patience = 5000;
 const goodbye = 500;
 /** Nobody sends a list again after that. */
 const memory = 5 * minute;
 /** Of one member. Each is sent the whole board; a line that was lost may seem open for a while. */
 const mostConnections = 3;
+/** Messages of one member: everybody on the board hears of most. To come in counts as many, since all of the board is sent. */
+const talking = { atOnce: 1000, every: 10, aDay: Number.POSITIVE_INFINITY };
+const comingIn = 20;
 /** From one address, in a minute. */
 const mostAttempts = 20;
 
@@ -72,6 +78,7 @@ export async function start({ directory, port = usualPort }: { directory: string
   const store = new Store(directory);
   const connections = new Set<Connection>();
   const redeems = attempts();
+  const pace = new Pace(talking);
   const noteUnread = unreadAnswers();
   const run = randomUUID();
   const server = createServer();
@@ -196,6 +203,10 @@ export async function start({ directory, port = usualPort }: { directory: string
     try {
       if (message.url !== '/live') throw new Error('Not found.');
       const member = store.authenticate(signIn(message));
+      if (!pace.tryTake(member.id, Date.now(), comingIn)) {
+        socket.end('HTTP/1.1 429 Too Many Requests\r\nConnection: close\r\n\r\n');
+        return;
+      }
       const lines = member.role === 'viewer' ? looking : live;
       lines.handleUpgrade(message, socket, head, (opened) => connect(opened, message.socket, member));
     } catch {
@@ -214,6 +225,11 @@ export async function start({ directory, port = usualPort }: { directory: string
       tellWhoIsThere(member.board);
     });
     socket.on('message', (data) => {
+      if (socket.readyState !== socket.OPEN) return;
+      if (!pace.tryTake(member.id, Date.now())) {
+        socket.close(tooMuchSaid, 'That was too much at once.');
+        return;
+      }
       try {
         hear(connection, fields(JSON.parse(String(data))));
       } catch (error) {
@@ -254,13 +270,15 @@ export async function start({ directory, port = usualPort }: { directory: string
 
   function tell(board: string, message: HostMessage): void {
     const text = JSON.stringify(message);
-    for (const { socket } of on(board)) {
-      if (socket.bufferedAmount > longestQueue) socket.terminate();
-      else if (socket.readyState === socket.OPEN) socket.send(text);
-    }
+    for (const connection of on(board)) pass(connection, text);
   }
 
-  const send = ({ socket }: Connection, message: HostMessage): void => socket.send(JSON.stringify(message));
+  const send = (connection: Connection, message: HostMessage): void => pass(connection, JSON.stringify(message));
+
+  function pass({ socket }: Connection, text: string): void {
+    if (socket.bufferedAmount > longestQueue) socket.terminate();
+    else if (socket.readyState === socket.OPEN) socket.send(text);
+  }
 
   function tellWhoIsThere(board: string): void {
     const people = on(board).map(({ member: { id, name, role } }) => ({ id, name, role }));
