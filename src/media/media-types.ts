@@ -44,3 +44,5 @@ export const mayMove = (drawing: string): boolean => /animat|transition|keyframe
 
 /** How pages of a PDF are drawn. Whoever made it says what shows in which. */
 export type PdfIntent = 'display' | 'print';
+/** Of its longer side, in pixels. */
+export const largestPage = 2263;

@@ -75,9 +75,6 @@ function limitTiles(): void {
   };
 }
 
-/** The longer side of a page, in pixels, which the core has tried before. */
-export const largestPage = 2263;
-
 export function drawPage(page: Renderer.PDFPageProxy, size: number, intent: PdfIntent) {
   const { width, height } = page.getViewport({ scale: 1 });
   const viewport = page.getViewport({ scale: Math.min(2, size / Math.max(width, height)) });

@@ -1,7 +1,7 @@
 // Draws a page of a PDF for the core, in a page that nobody sees and that may be ended.
 
-import type { PdfIntent } from '../media-types.ts';
-import { drawPage, isTooMuch, largestPage, openPdf, prepareRenderer, whole } from './pdf-renderer.ts';
+import { largestPage, type PdfIntent } from '../media-types.ts';
+import { drawPage, isTooMuch, openPdf, prepareRenderer, whole } from './pdf-renderer.ts';
 
 const folder = '/board/vendor/';
 prepareRenderer(folder).catch(() => {});

@@ -2,12 +2,14 @@
 
 import type * as Renderer from 'pdfjs-dist';
 import type { PdfIntent } from '../../../media/media-types.ts';
-import { openPdf } from '../../../media/page/pdf-renderer.ts';
 import { isolated } from '../../../model/isolated.ts';
 import type { Asset, Size } from '../../../model/scene.ts';
+import { later } from '../../../page/later.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { call } from '../../../page/results.ts';
 import { assets } from '../board/scene.ts';
+
+export const renderer = later(() => import('../../../media/page/pdf-renderer.ts'));
 
 /** By asset id. */
 const documents = new Map<string, Promise<Renderer.PDFDocumentProxy>>();
@@ -35,7 +37,7 @@ export function getPdf(assetId: string | undefined): Promise<Renderer.PDFDocumen
   if (known) return known;
   const asset = assets.get(assetId ?? '');
   if (!asset) return Promise.reject(new Error('PDF media is missing.'));
-  const document = openPdf(loadable(asset.url));
+  const document = renderer().then(({ openPdf }) => openPdf(loadable(asset.url)));
   documents.set(asset.id, document);
   // The next one who asks tries again.
   document.catch(() => documents.get(asset.id) === document && documents.delete(asset.id));

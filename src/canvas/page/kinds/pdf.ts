@@ -1,7 +1,7 @@
 // A PDF on the board shows one of its pages, as sharp as the budget lets it.
 
 import type { RenderTask } from 'pdfjs-dist';
-import { drawPage, largestPage, whole } from '../../../media/page/pdf-renderer.ts';
+import { largestPage } from '../../../media/media-types.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
@@ -11,7 +11,7 @@ import { renderAnnotations } from '../view/drawings.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { clearMediaError, showMediaError } from './media-error.ts';
-import { getPdf, intentFor, releasePdf } from './pdf-documents.ts';
+import { getPdf, intentFor, releasePdf, renderer } from './pdf-documents.ts';
 import { sayResting } from './resting.ts';
 
 export const pdf: Kind = {
@@ -140,6 +140,7 @@ class BoardPdf implements Medium, Face {
     const page = await document.getPage(item.page);
     if (isLate()) return;
     const intent = await intentFor(item.assetId, item.page);
+    const { drawPage, whole } = await renderer();
     if (isLate()) return;
     const { canvas, task } = drawPage(page, this.#size, intent);
     Object.assign(canvas, { className: 'media', role: 'img', ariaLabel: item.name });
