@@ -35,6 +35,25 @@ test('what is typed into a cell is stored with the board, and can be taken back'
   expect(board.faults).toEqual([]);
 });
 
+test('what an undo changes comes into view, in whatever table it lies', async () => {
+  const rows = Array.from({ length: 200 }, (_, at) => [`Shot ${at}`, at]);
+  await tables.show(tableOf('Shots', { Name: 'text', Takes: 'number' }, ...rows), tableOf('Crew', { Name: 'text' }));
+  await tables.cell('r1', 'Takes').click();
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+End');
+  await page.keyboard.press('Delete');
+  await tables.saved();
+  await page.keyboard.press('Control+Home');
+  const last = tables.cell('r200', 'Takes');
+  await last.waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => last.textContent()).toBe('199');
+  await page.evaluate(() => tableState.selectTable('Crew'));
+  await board.frame();
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(() => last.textContent()).toBe('');
+});
+
 test('a press on a cell is no reason to stop undoing', async () => {
   await tables.show(shots());
   await tables.write('r1', 'Takes', '9');

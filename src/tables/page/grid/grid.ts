@@ -11,7 +11,7 @@ import { cellKind } from '../cells/kinds.ts';
 import { editedName, nameMode } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, bounds, type CellId, isEditing, leaveHidden, range } from '../state/selection.ts';
-import { isBusy, isCellLocked, lockReason, state, table } from '../state/tables.ts';
+import { isBusy, isCellLocked, lockReason, state, stepShown, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { sectionWanted } from '../state/wanted-section.ts';
 import type { TableView } from '../views/views.ts';
@@ -125,6 +125,11 @@ export function gridView(): TableView {
     }
     return { top, height };
   };
+  const stopSteps = stepShown.hear((id) => {
+    if (!shown().places.has(id)) return;
+    const { top, height } = lineAt(`record ${id}`);
+    element.scrollTo({ top: nearest(element.scrollTop, top + height + headHeight - seen.height, top) });
+  });
   const stopSections = sectionWanted.hear((id) => element.scrollTo({ top: lineAt(`group ${id}`).top }));
 
   /** Scrolls by as little as it takes to see all of the active cell. */
@@ -261,6 +266,7 @@ export function gridView(): TableView {
       cancelMove();
       stopPointer();
       stopSections();
+      stopSteps();
     },
   };
 }

@@ -4,11 +4,11 @@
 import pLimit from 'p-limit';
 import { isolated } from '../../../model/isolated.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
-import { painted } from '../../../page/frames.ts';
+import { nextFrame, painted } from '../../../page/frames.ts';
 import { holdKeys } from '../../../page/hold-keys.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { isUnchanged } from '../../changes/canonical-table.ts';
+import { isSameRecord, isUnchanged } from '../../changes/canonical-table.ts';
 import { renamesBetween } from '../../changes/meaning.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { readonlyTypes } from '../../field-types.ts';
@@ -20,7 +20,7 @@ import { placeKey } from '../board/key.ts';
 import { boardNames } from '../board/objects.ts';
 import { openPlace, type TablePlace } from '../board/place.ts';
 import { keepAlike } from './alike.ts';
-import { fitView, followOptions, viewForTable } from './view.ts';
+import { fitView, followOptions, keepInView, viewForTable } from './view.ts';
 import {
   type TableChange,
   type TableImpact,
@@ -46,6 +46,9 @@ export const openChanged = announcement();
 export const statusChanged = announcement();
 /** A change was stored, or the table was read: then there is no `before`. */
 export const tableStored = announcement<TableChange>();
+
+/** An undo or a redo has changed the record with this id, which is shown by now. */
+export const stepShown = announcement<string>();
 
 /** Asked before links are cleared, or fields or a table removed. */
 export const impactQuestions = openList<(impact: TableImpact) => Promise<boolean>>();
@@ -414,10 +417,20 @@ async function move(from: OpenTables, direction: 'undo' | 'redo'): Promise<void>
   await flush();
   const step = async (): Promise<void> => {
     await from.workspace.settled();
-    if (!(await from.workspace[direction]())) return;
+    const changed = new Map<string, string>();
+    const stop = tableStored.hear(({ before, after }) => {
+      const known = new Map(before?.rows.map((row) => [row.id, row]));
+      const first = after.rows.find((row) => !isSameRecord(row, known.get(row.id)));
+      if (first) changed.set(after.id, first.id);
+    });
+    if (!(await from.workspace[direction]().finally(stop))) return;
     tableChanges.tell();
+    keepInView(...changed.values());
+    if (!(await show(from, current))) return;
     // The step may have been one of these settings.
-    if (await show(from, current)) viewForTable(from.place.key, state!.tableId);
+    viewForTable(from.place.key, state!.tableId);
+    const record = changed.get(state!.tableId);
+    if (record) nextFrame({ draw: () => stepShown.tell(record) });
   };
   from.step = step().finally(() => {
     from.step = undefined;
