@@ -130,6 +130,46 @@ test('what waits on a silent line holds up no other board, and arrives without i
   line.close();
 });
 
+test('a table that comes late moves nobody who has gone on', async () => {
+  const app = await openTable(mara);
+  const { page } = app;
+  await cell(app, 'Light').waitFor();
+  await page.click('.table-sidebar-toggle');
+  const changes = { method: 'POST', path: `/api/boards/${id}/tables/transaction` };
+  await service.diagnose('rules', { ...changes, effect: { delay: 4000 } });
+  await page.getByRole('button', { name: 'New table' }).first().click();
+  await page.keyboard.type('Crew');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await open(app, 'Light');
+  await page.keyboard.type(' or');
+  await page.locator('.side-name', { hasText: 'Crew' }).waitFor();
+  await page.keyboard.type(' dusk');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => cell(app, 'Light').textContent()).toBe('noon or dusk');
+  const { tables } = await ask(mara, tableRoutes.catalog, { board: id, query: {} });
+  expect(tables.map(({ name, recordCount }) => `${name} ${recordCount}`)).toEqual(['plan 1', 'days 1', 'Crew 0']);
+});
+
+test('nobody deletes unasked what a colleague has linked to a record meanwhile', async () => {
+  const app = await openTable(mara);
+  const { page } = app;
+  await cell(app, 'Light').waitFor();
+  await page.click('#board-tab');
+  app.setClipboard({ formats: { 'text/plain': 'Low light' } });
+  await page.keyboard.press('Control+v');
+  const item = page.locator('[data-id]', { hasText: 'Low light' }).first();
+  const link = { id: (await item.getAttribute('data-id'))!, kind: 'item' } as const;
+  const { table, revision } = await ask(ilse, tableRoutes.table, { board: id, table: 'plan', query: {} });
+  const { revision: catalogRevision } = await ask(ilse, tableRoutes.catalog, { board: id, query: {} });
+  const linked = { ...table, rows: table.rows.map((row) => ({ ...row, links: [link] })) };
+  const body = { operationId: 'link', catalogRevision, operations: [{ tableId: 'plan', revision, table: linked }] };
+  await ask(ilse, tableRoutes.transaction, { board: id, body });
+  await page.keyboard.press('Delete');
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  await item.waitFor();
+});
+
 test('two who write at the same time are only asked about what both have changed', async () => {
   const [hers, his] = [await openTable(ilse), await openTable(mara)];
   await Promise.all([write(hers, 'Name', 'Ferry'), write(his, 'Light', 'dawn')]);

@@ -2,6 +2,7 @@
 
 import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { toast } from '../../../page/toast.ts';
 import { createTable } from '../state/tables.ts';
 
 let open: HTMLDialogElement | undefined;
@@ -25,6 +26,7 @@ export function createTableDialog(): void {
         dialog.close();
       } catch (failure) {
         error.textContent = (failure as Error).message;
+        if (!dialog.open) toast(error.textContent, true);
       } finally {
         submit.disabled = false;
       }
