@@ -58,6 +58,13 @@ export type NativeAnswer<Value = unknown> =
       instruction?: string;
     };
 
+/** What was asked for, or the refusal as a failure. */
+export function valueIn<Value>(answer: NativeAnswer<Value>): Value {
+  if (answer.ok) return answer.value;
+  const { error, status, code } = answer;
+  throw Object.assign(new Error(error), { status, code });
+}
+
 /** `data` is for models to read: see `boardContext`, with the name of the board and its open table. */
 export type Inspected = {
   boardKey: string;

@@ -2,7 +2,7 @@
 // only those that have changed since the last time.
 
 import type { Fields } from '../../model/reading.ts';
-import type { NativeAnswer, NativeOperations, Stretch } from '../native.ts';
+import { type NativeAnswer, type NativeOperations, type Stretch, valueIn } from '../native.ts';
 
 type Ask = (args: NativeOperations['objects']['args']) => Promise<NativeAnswer<Stretch>>;
 
@@ -14,9 +14,7 @@ export function boardReader() {
     if (known?.state === state) return known.data;
     const records: object[] = [];
     for (let from: number | undefined = 0; from !== undefined; ) {
-      const answer = await ask({ state, known: known?.state, from });
-      if (!answer.ok) throw new Error(answer.error);
-      const { records: more, next, counts } = answer.value;
+      const { records: more, next, counts }: Stretch = valueIn(await ask({ state, known: known?.state, from }));
       for (const record of more)
         if (Array.isArray(record)) records.push(...known!.records.slice(record[0], record[1] + 1));
         else records.push(record);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { anthropicRequest, anthropicResponse } from './messages.ts';
+import { anthropicRequest, anthropicResponse } from '../messages-form.ts';
 import { parseUploads, previewUploads } from './uploads.ts';
 
 test('a request in the Messages form has one message for each side in turn', () => {

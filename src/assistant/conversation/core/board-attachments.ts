@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { demand, type Fields, fields, isList } from '../../../model/reading.ts';
 import { sampledContext } from '../../board-query.ts';
+import { valueIn } from '../../native.ts';
 import type { Attachment } from '../conversation.ts';
 import type { RuntimeOptions } from './parts.ts';
 
@@ -15,9 +16,7 @@ export async function boardAttachment(kind: unknown, { native, screenshot }: Run
     demand(picture?.type === 'image', 'The board could not be pictured.');
     return { kind: 'image', name: 'Board view', url: `data:${picture.mimeType};base64,${picture.data}` };
   }
-  const answer = await native(randomUUID(), null, 'inspect', {});
-  demand(answer.ok, answer.ok ? '' : answer.error);
-  const { data } = answer.value;
+  const { data } = valueIn(await native(randomUUID(), null, 'inspect', {}));
   const boardName = String(data['boardName'] ?? 'Board');
   if (kind === 'scene') return { kind: 'text', name: `${boardName} · details`, text: written(sampledContext(data)) };
   demand(kind === 'selection', 'Unknown attachment.');

@@ -3,16 +3,12 @@
 import { randomUUID } from 'node:crypto';
 import { sentence } from '../../../bridge/bridge.ts';
 import { type ProviderKey, providers } from '../../core/provider-keys.ts';
-import type { Inspected } from '../../native.ts';
+import { type Inspected, valueIn } from '../../native.ts';
 import type { Connection } from '../requests.ts';
 import type { RuntimeOptions } from './parts.ts';
 
 export function createConnection({ native, managed, accounts, getConfig }: RuntimeOptions) {
-  const board = async () => {
-    const answer = await native(randomUUID(), null, 'inspect', { only: 'name' });
-    if (!answer.ok) throw new Error(answer.error);
-    return answer.value;
-  };
+  const board = async () => valueIn(await native(randomUUID(), null, 'inspect', { only: 'name' }));
 
   return {
     boardKey: async () => (await board()).boardKey,

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { AssistantCore, AssistantParts } from '../../core/parts.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
 import type { ImportService } from '../../imported.ts';
+import { valueIn } from '../../native.ts';
 import { palette } from '../appearance.ts';
 import { useClipboard } from './clipboard.ts';
 import { createFilms } from './films.ts';
@@ -76,11 +77,7 @@ async function begin(given: Given, surface: Surface): Promise<Workbench> {
   const folder = join(profile, 'assistant-workbench');
   await mkdir(folder, { recursive: true });
   const store = createStore({ folder, secrets: host.secrets, earlier: join(profile, 'assistant-conversations') });
-  const screenshot = async () => {
-    const answer = await native(randomUUID(), null, 'capture', {});
-    if (!answer.ok) throw new Error(answer.error);
-    return answer.value;
-  };
+  const screenshot = async () => valueIn(await native(randomUUID(), null, 'capture', {}));
   const videoStore = createFilms({ folder: join(folder, 'video-references'), secrets: host.secrets, read });
   const tools = createTools({ native, api, imports, getOwner, screenshot, videoStore, legacyBusy, stopTransfer });
 

@@ -1,7 +1,7 @@
 // Tools that are about the conversation itself: what was said in it, and which board it is about.
 
 import { demand, type Fields } from '../../../model/reading.ts';
-import type { Native } from '../../native.ts';
+import { type Native, valueIn } from '../../native.ts';
 import { Refusal } from '../../refusal.ts';
 import type { OwnTool, ToolName } from '../tool-rows.ts';
 import { read } from '../transcript.ts';
@@ -11,11 +11,7 @@ import { isRequest } from './tools/tools.ts';
 type Own = (run: ActiveRun, args: Fields) => unknown;
 
 export function createOwnTools(native: Native) {
-  async function openBoardNow(run: ActiveRun) {
-    const answer = await native(run.id, null, 'inspect', { only: 'name' });
-    if (!answer.ok) throw new Error(answer.error);
-    return answer.value;
-  }
+  const openBoardNow = async ({ id }: ActiveRun) => valueIn(await native(id, null, 'inspect', { only: 'name' }));
 
   const own: Readonly<Record<OwnTool, Own> & Partial<Record<ToolName, Own>>> = {
     read_conversation: (run, args) => read(run.session, run, args),
@@ -30,8 +26,7 @@ export function createOwnTools(native: Native) {
     async open_board(run, args) {
       requireAsked(run, args);
       const boardKey = String(args['boardKey'] ?? '');
-      const answer = await native(run.id, (await openBoardNow(run)).boardKey, 'open-board', { boardKey });
-      if (!answer.ok) throw new Error(answer.error);
+      valueIn(await native(run.id, (await openBoardNow(run)).boardKey, 'open-board', { boardKey }));
       const now = await openBoardNow(run);
       return settleOn(run, now.boardKey, now.data);
     },

@@ -5,6 +5,7 @@ import { spoken } from '../../../core/file-failure.ts';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
 import { pictureForModel } from '../../core/model-pictures.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
+import { valueIn } from '../../native.ts';
 import { Refusal } from '../../refusal.ts';
 import type { UserAnswer } from '../approvals.ts';
 import { type Attachment, jobOf, type Preferences, type StoredConversation } from '../conversation.ts';
@@ -96,11 +97,10 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
 
   /** Whoever asks for something means the board before him. Work that is gone on with may have been about another. */
   async function bind(run: ActiveRun): Promise<void> {
-    const answer = await native(run.id, null, 'inspect', { only: 'name' });
-    if (!answer.ok) throw new Error(answer.error);
-    const { boardKey, data } = answer.value;
+    const board = valueIn(await native(run.id, null, 'inspect', { only: 'name' }));
+    const { boardKey, data } = board;
     const { session } = run;
-    await followBoards(store, run.owner, answer.value);
+    await followBoards(store, run.owner, board);
     if (!run.continuationOf) session.boardKey = requestOf(run)!.boardKey = boardKey;
     session.boardKey ||= boardKey;
     Object.assign(run, { boardKey, boardName: String(data['boardName'] ?? '') });
@@ -266,8 +266,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       const session = await conversation(owner, body);
       const { undo } = session;
       demand(!!undo && undo.requestId === body['requestId'], 'Use the app’s normal Undo control.');
-      const answer = await native(undo.requestId, session.boardKey, 'undo', { guard: undo.guard });
-      if (!answer.ok) throw new Error(answer.error);
+      valueIn(await native(undo.requestId, session.boardKey, 'undo', { guard: undo.guard }));
       delete session.undo;
       // Asked for once more, it is done once more.
       const jobIds = [undo.jobId, ...(undo.earlier ?? [])];

@@ -4,7 +4,7 @@ import type { CloudFetch } from '../../../cloud/core/cloud-fetch.ts';
 import { steadily } from '../../../cloud/core/steadily.ts';
 import { type Fields, fields, isList } from '../../../model/reading.ts';
 import { type Provider, providerHeaders, providerOrigins } from '../../core/provider-keys.ts';
-import { anthropicRequest, anthropicResponse } from '../messages.ts';
+import { anthropicRequest, anthropicResponse } from '../../messages-form.ts';
 
 export type UsedModel = { readonly provider: Provider; readonly key: string; readonly model: string };
 

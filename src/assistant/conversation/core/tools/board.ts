@@ -3,7 +3,7 @@
 import { demand, fields } from '../../../../model/reading.ts';
 import { boardQueryTool, queryBoard, sampledContext } from '../../../board-query.ts';
 import { capabilities } from '../../../capabilities.ts';
-import type { Inspected } from '../../../native.ts';
+import { type Inspected, valueIn } from '../../../native.ts';
 import { isTransfer } from '../../../plan/actions.ts';
 import type { Plan } from '../../../plan/plan.ts';
 import { planSchema } from '../../../plan/schema.ts';
@@ -87,13 +87,11 @@ export async function carryOut({ run, at }: ToolCall, plan: Plan, callId = run.c
   const { boardKey } = await whenFree({ run, at });
   const { signal } = run.controller;
   if (plan.actions.some(isTransfer)) signal.addEventListener('abort', at.stopTransfer);
-  const sent = { callId, plan, known: knownOf(run, plan) };
-  const answer = await at
-    .native(run.id, boardKey, 'execute', sent)
-    .finally(() => signal.removeEventListener('abort', at.stopTransfer));
-  if (answer.ok) return answer.value;
-  const { error, status, code } = answer;
-  throw Object.assign(new Error(error), { status, code });
+  try {
+    return valueIn(await at.native(run.id, boardKey, 'execute', { callId, plan, known: knownOf(run, plan) }));
+  } finally {
+    signal.removeEventListener('abort', at.stopTransfer);
+  }
 }
 
 export const captureBoard: Tool = {

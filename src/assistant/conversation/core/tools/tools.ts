@@ -3,7 +3,7 @@
 import type { Api } from '../../../../cloud/core/api.ts';
 import { demand, type Fields, isText } from '../../../../model/reading.ts';
 import type { ImportService } from '../../../imported.ts';
-import type { Native } from '../../../native.ts';
+import { type Native, valueIn } from '../../../native.ts';
 import { Refusal } from '../../../refusal.ts';
 import type { ToolResult } from '../../conversation.ts';
 import { isTool, type OwnTool, type ToolName, type ToolTraits, toolNames, toolRow, toolRows } from '../../tool-rows.ts';
@@ -76,21 +76,18 @@ export function createTools(services: {
 
   const inspect: Tools['inspect'] = async (run, look = {}) => {
     const isTold = look.only !== 'name';
-    const answer = await native(run.id, run.boardKey || null, 'inspect', {
-      ...look,
-      ...(isTold && { toldTo: run.session.id }),
-    });
-    if (!answer.ok) throw Object.assign(new Error(answer.error), { status: answer.status, code: answer.code });
-    followBoard(run, answer.value);
+    const sent = { ...look, ...(isTold && { toldTo: run.session.id }) };
+    const board = valueIn(await native(run.id, run.boardKey || null, 'inspect', sent));
+    followBoard(run, board);
     demand(
-      !run.boardKey || answer.value.boardKey === run.boardKey,
+      !run.boardKey || board.boardKey === run.boardKey,
       'You switched boards. Return to the original board to continue.',
     );
-    if (answer.value.look !== undefined) {
-      run.look = answer.value.look;
+    if (board.look !== undefined) {
+      run.look = board.look;
       run.firstLook ??= run.look;
     }
-    return answer.value;
+    return board;
   };
   /** By conversation, then by import id. */
   const sources = new Map<string, Map<unknown, Fields>>();
