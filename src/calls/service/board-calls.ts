@@ -7,15 +7,16 @@ import { isObject, isText } from '../../model/reading.ts';
 import { peopleRoutes } from '../../people/routes.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { boardPlace } from '../../service/streams.ts';
-import { type Handler, on } from '../../service/subject.ts';
-import { type CallServer, directToken } from '../calls.ts';
+import { type Handler, on, type Service } from '../../service/subject.ts';
+import { directToken } from '../calls.ts';
 import { callRoutes } from '../routes.ts';
+import type { CallServersFor } from './call-servers.ts';
 import type { Rooms } from './rooms.ts';
 
 /** A description of a connection has some kilobytes. */
 const longestSignal = 60_000;
 
-export function boardCallHandlers(rooms: Rooms, servers: CallServer[]): Handler[] {
+export function boardCallHandlers(rooms: Rooms, { now }: Pick<Service, 'now'>, servers: CallServersFor): Handler[] {
   /** Who has opened the call of a board. */
   const openers = new Map<string, string>();
   return [
@@ -29,7 +30,7 @@ export function boardCallHandlers(rooms: Rooms, servers: CallServer[]): Handler[
       if (!rooms.in(room).length) openers.set(board.id, account.id);
       rooms.sit(room, { clientId, userId: account.id, name: account.name });
       const canEnd = role === 'owner' || openers.get(board.id) === account.id;
-      return { name: board.name, token: directToken(clientId), canEnd, servers };
+      return { name: board.name, token: directToken(clientId), canEnd, servers: servers(account.id, now()) };
     }),
     on(callRoutes.heartbeat, viewer, async ({ account, board, body }) => {
       const clientId = readClient((await body()).clientId);

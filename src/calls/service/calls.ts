@@ -14,6 +14,6 @@ export const calls: Subject = {
     // The room of a board's call is the place of its events; nobody listens at those of direct calls.
     const rooms = new Rooms(service, (room) => service.streams.tell(room, { type: 'call' }));
     const servers = readCallServers();
-    return [...boardCallHandlers(rooms, servers), ...directCallHandlers(service, rooms, servers)];
+    return [...boardCallHandlers(rooms, service, servers), ...directCallHandlers(service, rooms, servers)];
   },
 };

@@ -7,9 +7,10 @@ import { isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { accountPlace } from '../../service/streams.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
-import { type CallServer, type DirectCall, type DirectCallState, directToken } from '../calls.ts';
+import { type DirectCall, type DirectCallState, directToken } from '../calls.ts';
 import { directCallRoutes } from '../routes.ts';
 import { readClient } from './board-calls.ts';
+import type { CallServersFor } from './call-servers.ts';
 import type { Rooms } from './rooms.ts';
 
 /** In milliseconds. */
@@ -37,7 +38,7 @@ type Call = {
   sides: [caller: Side, called: Side];
 };
 
-export function directCallHandlers({ store, streams, now }: Service, rooms: Rooms, servers: CallServer[]): Handler[] {
+export function directCallHandlers({ store, streams, now }: Service, rooms: Rooms, servers: CallServersFor): Handler[] {
   const calls = new Map<string, Call>();
 
   const roomOf = ({ id }: Call): string => `direct:${id}`;
@@ -168,7 +169,7 @@ export function directCallHandlers({ store, streams, now }: Service, rooms: Room
       side.clientId = clientId;
       side.heard = now();
       rooms.sit(roomOf(call), { clientId, userId: account.id, name: account.name });
-      return { token: directToken(clientId), servers };
+      return { token: directToken(clientId), servers: servers(account.id, now()) };
     }),
     on(directCallRoutes.heartbeat, member, async ({ account, path, body }) => {
       const clientId = readClient((await body()).clientId);
