@@ -8,8 +8,6 @@ export type ToolTraits = {
   /** What the user reads of a call. */
   readonly says: string;
   readonly source?: Source;
-  /** It is about the conversation itself, whose engine answers it. */
-  readonly own?: true;
   /** It is refused where the user keeps the board out of the request. */
   readonly ofBoard?: true;
   /** It changes something, so it waits for nobody else's change, and for the user where he wants to be asked: by this question. */
@@ -24,9 +22,9 @@ export type ToolTraits = {
 
 /** In the order in which models are told of them. */
 export const toolRows = {
-  open_board: { says: 'Open another board', own: true, asks: 'Open another board?' },
-  read_conversation: { says: 'Read earlier messages', own: true, narrow: true },
-  use_current_board: { says: 'Go on with the open board', own: true, narrow: true },
+  open_board: { says: 'Open another board', asks: 'Open another board?' },
+  read_conversation: { says: 'Read earlier messages', narrow: true },
+  use_current_board: { says: 'Go on with the open board', narrow: true },
   search_reference_records: { says: 'Search records of another board', ofBoard: true },
   list_boards: { says: 'Look for a board', source: 'Other boards', ofBoard: true },
   inspect_board: { says: 'Look at the board', ofBoard: true, looks: true, narrow: true },
@@ -57,9 +55,6 @@ export const toolRows = {
 } as const satisfies Record<string, ToolTraits>;
 
 export type ToolName = keyof typeof toolRows;
-export type OwnTool = {
-  [Name in ToolName]: (typeof toolRows)[Name] extends { readonly own: true } ? Name : never;
-}[ToolName];
 export const toolNames = Object.keys(toolRows) as ToolName[];
 
 /** Models also call what there isn't. */

@@ -15,16 +15,14 @@ import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
 import { stepText } from '../steps.ts';
 import { isTool, toolRow } from '../tool-rows.ts';
 import { addOutput, type Call, failed } from './model-input.ts';
-import { createOwnTools } from './own-tools.ts';
 import type { ActiveRun, RuntimeOptions } from './parts.ts';
 import type { Questions } from './questions.ts';
 import { noteTold } from './seen.ts';
 import type { Showing } from './showing.ts';
-import { isRequest } from './tools/tools.ts';
+import { openBoardNow } from './tools/conversation.ts';
+import { isRequest } from './tools/tool.ts';
 
 export function createCalls({ store, tools, native }: RuntimeOptions, { show, write }: Showing, { ask }: Questions) {
-  const { own, openBoardNow } = createOwnTools(native);
-
   /** One after the other: the board carries out a call for the run's current one. */
   const use = (run: ActiveRun, call: Call): Promise<ToolResult> => {
     const result = run.calls.then(() => carryOut(run, call));
@@ -71,14 +69,14 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     try {
       demand(isObject(args), 'The arguments of this call are no JSON object. Call the tool again with valid ones.');
       if (run.narrow) await stayNarrow(run, name, args);
-      if (!own[name]) await tools.check(run, name, args);
+      await tools.check(run, name, args);
       await (isChange ? allow(run, name, args, signature, earlier) : requireConsent(run, name, args));
       job.status = 'running';
       // Before it begins: after a crash we must know that it may have been carried out.
       if (isChange) await store.save(owner, session);
       run.callId = id;
       delete run.look;
-      const value = await (own[name]?.(run, args) ?? tools.execute(run, name, args));
+      const value = await tools.execute(run, name, args);
       run.allowed?.delete(signature);
       return end('completed', asResult(await keepGuard(run, id, value)));
     } catch (error) {
@@ -168,7 +166,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     try {
       await tools.inspect(run, { only: 'name' });
     } catch (error) {
-      if ((await openBoardNow(run)).boardKey === run.boardKey) throw error;
+      if ((await openBoardNow(native, run)).boardKey === run.boardKey) throw error;
       throw new Error(`This is for the board “${isolated(name)}”. Open it first, then allow this.`);
     }
   }

@@ -71,7 +71,7 @@ export async function converse(run: ActiveRun, model: Model, means: Means): Prom
     if (run.narrow && run.nativeFailure) {
       widen(run);
       tell(run, progress.fallback);
-    } else if (calls.length === 0 && isSaid(inputOf(session).at(-1))) return;
+    } else if (calls.length === 0 && isSaid(withoutThoughts(inputOf(session)).at(-1))) return;
     else if (calls.length === 0) throw silent();
   }
   throw Object.assign(new Error(`The model was asked ${longestRun} times.`), { kind: 'limit' });

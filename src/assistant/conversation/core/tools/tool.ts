@@ -2,7 +2,7 @@
 
 import type { Api } from '../../../../cloud/core/api.ts';
 import { clamp } from '../../../../model/clamp.ts';
-import type { Fields } from '../../../../model/reading.ts';
+import { type Fields, isText } from '../../../../model/reading.ts';
 import type { ImportService } from '../../../imported.ts';
 import type { Inspected, Look, Native } from '../../../native.ts';
 import type { Plan } from '../../../plan/plan.ts';
@@ -10,8 +10,7 @@ import type { ToolResult } from '../../conversation.ts';
 import type { ActiveRun, ToolDefinition, VideoStore } from '../parts.ts';
 
 /** The rest of what there is to know of it stands in `toolRows`. */
-export type Told = Omit<ToolDefinition, 'name'>;
-export type Tool = Told & {
+export type Tool = Omit<ToolDefinition, 'name'> & {
   /** What it will have the board do, or why it can't: the user is asked for nothing that is refused anyway. */
   plan?(call: ToolCall): Plan;
   use(call: ToolCall): unknown;
@@ -56,7 +55,7 @@ export function page<Entry>(entries: readonly Entry[], { offset, limit }: Fields
 }
 
 /** One that others offer as well, in the form of this list. */
-export const withParameters = (tool: { description: string; parameters: Fields }): Told => ({
+export const withParameters = (tool: { description: string; parameters: Fields }) => ({
   description: tool.description,
   inputSchema: tool.parameters,
 });
@@ -73,3 +72,14 @@ export function remembering<Memory>(make: () => Memory): (call: ToolCall) => Mem
     return memory;
   };
 }
+
+/** Is this the id of something that the user has written in the conversation? What a widget has asked is that only once. */
+export const isRequest = ({ session, requestId }: ActiveRun, id: unknown): boolean =>
+  session.messages.some(
+    (message) =>
+      message.id === id &&
+      message.role === 'user' &&
+      (!message.asks || id === requestId) &&
+      isText(message.text) &&
+      message.text.trim() !== '',
+  );

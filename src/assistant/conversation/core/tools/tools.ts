@@ -1,12 +1,12 @@
 // All that a model may do, in the order in which it is told of it, and what is checked before each call.
 
 import type { Api } from '../../../../cloud/core/api.ts';
-import { demand, type Fields, isText } from '../../../../model/reading.ts';
+import { demand, type Fields } from '../../../../model/reading.ts';
 import type { ImportService } from '../../../imported.ts';
 import { type Native, valueIn } from '../../../native.ts';
 import { Refusal } from '../../../refusal.ts';
 import type { ToolResult } from '../../conversation.ts';
-import { isTool, type OwnTool, type ToolName, type ToolTraits, toolNames, toolRow, toolRows } from '../../tool-rows.ts';
+import { isTool, type ToolName, type ToolTraits, toolNames, toolRow, toolRows } from '../../tool-rows.ts';
 import { followBoard } from '../moved-board.ts';
 import type { ActiveRun, Tools, VideoStore } from '../parts.ts';
 import { appCapabilities, captureBoard, editBoard, inspectBoard, queryBoardTool } from './board.ts';
@@ -16,9 +16,9 @@ import { readVideoFrames } from './films.ts';
 import { inspectSourceDocuments, listEmailThread, readEmail, readProjectDocument, searchEmail } from './mail.ts';
 import { listBoards, searchReferenceRecords } from './other-boards.ts';
 import { importSources, listProjectSources, registerDownloadLinks } from './sources.ts';
-import { type Told, type Tool, type ToolServices, text } from './tool.ts';
+import { isRequest, type Tool, type ToolServices, text } from './tool.ts';
 
-const tools: { readonly [Name in ToolName]: Name extends OwnTool ? Told : Tool } = {
+const tools: Readonly<Record<ToolName, Tool>> = {
   open_board: openBoard,
   read_conversation: readConversation,
   use_current_board: useCurrentBoard,
@@ -113,7 +113,6 @@ export function createTools(services: {
     );
     demand(!row.asks || !legacyBusy(), 'Another Assistant operation is running. Wait for it before editing.');
     const tool = tools[name];
-    demand('use' in tool, 'Tool unavailable.');
     const call = { run, args, at };
     tool.plan?.(call);
     return { tool, call };
@@ -142,14 +141,3 @@ function authorize(run: ActiveRun, { source }: ToolTraits, args: Fields): Fields
     );
   return rest;
 }
-
-/** Is this the id of something that the user has written in the conversation? What a widget has asked is that only once. */
-export const isRequest = ({ session, requestId }: ActiveRun, id: unknown): boolean =>
-  session.messages.some(
-    (message) =>
-      message.id === id &&
-      message.role === 'user' &&
-      (!message.asks || id === requestId) &&
-      isText(message.text) &&
-      message.text.trim() !== '',
-  );
