@@ -39,13 +39,23 @@ type Call = {
 
 const calls = new Set<Call>();
 let line = 0;
-let renewed = Promise.resolve();
+let renewal: Promise<void> | undefined;
 let watch: NodeJS.Timeout | undefined;
 
-/** The clock goes on while the computer sleeps, and timers don't. */
+/** In milliseconds. It goes on while the computer sleeps, which timers don't, and never back, as the computer's clock may. */
+let time = 0;
+let lookedAt = 0;
+
+function tick(): void {
+  const now = Date.now();
+  time += Math.max(lookEvery, now - lookedAt);
+  lookedAt = now;
+  look();
+}
+
 function look(): void {
   for (const call of [...calls]) {
-    if (Date.now() - call.movedAt < call.longest) continue;
+    if (time - call.movedAt < call.longest) continue;
     calls.delete(call);
     if (call.isStream) void giveUp(call.origin, call.line).then(() => call.end.abort(dead()));
     else call.end.abort(call.onLate());
@@ -57,10 +67,12 @@ function look(): void {
 
 /** Nothing is heard any more of what began on a line to this origin. */
 export async function giveUp(origin: string, last = line): Promise<void> {
+  const begun = (): void => {
+    line++;
+    renewal = undefined;
+  };
   // Another stream may have told already.
-  if (last === line) renewed = network.renew();
-  if (last === line) line++;
-  await renewed;
+  if (last === line) await (renewal ??= network.renew().catch(console.error).then(begun));
   for (const call of calls)
     if (call.origin === origin && call.line <= last && !call.isStream)
       Object.assign(call, { longest: Math.min(call.longest, still), onLate: dead });
@@ -71,16 +83,17 @@ export async function steadily(client: CloudFetch, address: string, options: Ste
   const { longest = usual, isStream = false, onUploadProgress, signal, body, ...rest } = options;
   const end = endingWith(signal);
   const { origin } = new URL(address);
-  const call: Call = { origin, isStream, line, end, longest, movedAt: Date.now(), onLate: tooLate };
+  const call: Call = { origin, isStream, line, end, longest, movedAt: time, onLate: tooLate };
   calls.add(call);
-  watch ??= setInterval(look, lookEvery).unref();
+  if (!watch) lookedAt = Date.now();
+  watch ??= setInterval(tick, lookEvery).unref();
   const over = (): unknown => calls.delete(call);
   let sum = 0;
   const moved = (bytes: number): void => {
     sum += bytes;
     if (sum < leastMoved && !isStream) return;
     sum = 0;
-    call.movedAt = Date.now();
+    call.movedAt = time;
   };
   const bytes = typeof body === 'string' && body.length > chunkSize ? Buffer.from(body) : body;
   const isLong = bytes instanceof Uint8Array && (onUploadProgress || bytes.length > chunkSize);
@@ -94,8 +107,10 @@ export async function steadily(client: CloudFetch, address: string, options: Ste
     over();
     throw error;
   });
-  if (!answer.body) over();
-  if (!answer.body) return answer;
+  if (!answer.body) {
+    over();
+    return answer;
+  }
   const reader = (answer.body as ReadableStream<Uint8Array>).getReader();
   reader.closed.then(over, over);
   const counted = new ReadableStream<Uint8Array>(
