@@ -104,7 +104,7 @@ test('on a team’s board its changes reach a colleague, who may take away what 
       await expect.poll(() => notes(hers)).toEqual(['Brass']);
     },
   );
-  expect(refused).toContain('Nothing was changed by this action.');
+  expect(refused).toContain('A reference is missing or locked.');
   expect(await notes(hers)).toEqual(['Brass']);
 
   const moved = await placeOf(theirs, 'Brass');

@@ -123,9 +123,10 @@ test('a picture is shown once it has been sent, and what is none says so', async
   const orange = await page.evaluate(() => document.createElement('canvas').toDataURL().split(',')[1]!);
   const file = { name: 'Chair.png', mimeType: 'image/png', buffer: Buffer.from(orange, 'base64') };
   await field().fill('Which colour?');
-  await page.setInputFiles('#files', file);
   await page.setInputFiles('#files', { ...file, buffer: Buffer.from('no picture') });
   await page.waitForSelector('text=Could not open image.');
+  await page.setInputFiles('#files', file);
+  await expect.poll(() => page.isVisible('text=Could not open image.')).toBe(false);
   await field().press('Enter');
   const shown = page.locator('.message.user img');
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(300);

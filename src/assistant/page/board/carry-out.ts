@@ -42,7 +42,7 @@ import { Refusal } from '../../refusal.ts';
 import { boardKey, changeCount } from './context.ts';
 import { handsOff } from './hands.ts';
 import { boardInSight, wayTo } from './in-sight.ts';
-import { learn, learnDeletion, requireKnown, tablesKnownTo } from './knowledge.ts';
+import { learn, requireKnown, tablesKnownTo } from './knowledge.ts';
 import { placeImports } from './place-imports.ts';
 import { withTextHeight } from './text-heights.ts';
 import { uploadFiles } from './upload-files.ts';
@@ -219,16 +219,12 @@ const withSelection: Readonly<
   Record<KindOf<'selection'>, (actions: readonly EditAction[], identity: Place) => string | Promise<string>>
 > = {
   select: (actions) => `Selected ${select(actions)} objects.`,
-  async delete(actions, { by }) {
+  async delete(actions) {
     requireEdit();
     const back = selectionNow();
     select(actions);
-    const before = standing();
     try {
-      const removed = await remove();
-      // Others may have worked on meanwhile.
-      learnDeletion(by, before, standing());
-      return removed;
+      return await remove();
     } finally {
       back();
     }

@@ -3,7 +3,7 @@
 
 import { changes, type Shared } from '../../../model/changes.ts';
 import { collections } from '../../../model/scene.ts';
-import { own, same, sharedAfter } from '../../../model/shared.ts';
+import { own, same } from '../../../model/shared.ts';
 import { isSameTable } from '../../../tables/changes/canonical-table.ts';
 import { mergeTableDraft } from '../../../tables/changes/table-merge.ts';
 import type { assistantTables } from '../../../tables/page/panel.ts';
@@ -93,14 +93,10 @@ export function requireKnown(actions: readonly Action[], known: Known, now: Shar
       const since = family !== 'layout' && madeOfOld.has(field) ? told : Math.max(told, known.first);
       return (conversation?.changed.get(`${id} ${field}`) ?? 0) > since;
     };
-    const here = new Set([...affected([action], now, false).values()].map(({ id }) => id));
-    const gone = idsOf(action).filter((id) => !here.has(id) && isNews(id, ''));
-    const spoiled = [...here].filter((id) => fields.some((field) => isNews(id, field))).concat(gone);
-    if (spoiled.length && family === 'layout')
-      throw stale(
-        `Somebody has just moved these: ${spoiled.join(', ')}. Leave them where they are, and arrange the others.`,
-      );
-    if (spoiled.length) throw stale(targetsChanged);
+    const ids = [...affected([action], now, false).values()].map(({ id }) => id);
+    const spoiled = ids.filter((id) => fields.some((field) => isNews(id, field)));
+    const moved = `Somebody has just moved these: ${spoiled.join(', ')}. Leave them where they are, and arrange the others.`;
+    if (spoiled.length) throw stale(family === 'layout' ? moved : targetsChanged);
   }
 }
 
@@ -110,15 +106,6 @@ export function learn(conversation: string | undefined, before: Shared, after: S
   if (!known) return;
   note(known, before);
   known.board = after;
-}
-
-/** The same for what it has deleted, while others may have worked on. */
-export function learnDeletion(conversation: string | undefined, before: Shared, after: Shared): void {
-  const left = collections.map((collection) => {
-    const ids = new Set(after[collection].map(({ id }) => id));
-    return [collection, (before[collection] as readonly { id: string }[]).filter(({ id }) => ids.has(id))];
-  });
-  learn(conversation, before, sharedAfter(Object.fromEntries(left)));
 }
 
 /** No model has to know of this change: it is only another way of keeping the board. */
