@@ -11,6 +11,8 @@ const named: Readonly<Record<string, readonly [code: number, text?: string]>> = 
   Tab: [9],
   Enter: [13, '\r'],
   Escape: [27],
+  ArrowLeft: [37],
+  ArrowRight: [39],
   ArrowDown: [40],
   Delete: [46],
 };

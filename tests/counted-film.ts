@@ -10,6 +10,8 @@ type Film = {
   readonly frames: number;
   /** When its first frame begins, in seconds. */
   readonly late?: number;
+  /** How far the others are off the beat, in seconds at most, as in the recordings of phones. */
+  readonly off?: number;
   /** In pieces, as recorders of screens and streams write it. */
   readonly fragmented?: boolean;
   /** Bytes between its two halves, which have to be loaded apart. */
@@ -70,12 +72,19 @@ export function countedFilm({
   rate: [ticks, each],
   frames: count,
   late = 0,
+  off = 0,
   fragmented = false,
   room = 0,
 }: Film): Buffer {
   const frames = [...Array(count).keys()];
   const length = Math.ceil((count * each * 1000) / ticks);
   const samples = frames.map(picture);
+  /** From when a frame is read to when it is shown. */
+  const delay = (at: number): number => {
+    const steps = offsets[at % countedFrames]!;
+    const place = at + steps - 2;
+    return steps * each + Math.round(Math.sin(place * 7) * off * ticks);
+  };
   // Frames are read two steps before they are shown at the earliest; an edit takes these away again.
   const edits = [
     ...(late ? [numbers(late * 1000, 0xffffffff, 0x10000)] : []),
@@ -132,11 +141,7 @@ export function countedFilm({
               'trun',
               numbers(0x000e01, here.length, place),
               ...here.map((at) =>
-                numbers(
-                  samples[at]!.length,
-                  keyFrames.has(at % countedFrames) ? 0x02000000 : 0x01010000,
-                  offsets[at % countedFrames]! * each,
-                ),
+                numbers(samples[at]!.length, keyFrames.has(at % countedFrames) ? 0x02000000 : 0x01010000, delay(at)),
               ),
             ),
           ),
@@ -149,7 +154,7 @@ export function countedFilm({
   const tables = (place: number): Buffer[] => [
     box('stts', numbers(0, 1, count, each)),
     box('stss', rows(frames.filter((at) => keyFrames.has(at % countedFrames)).map((at) => [at + 1]))),
-    box('ctts', rows(frames.map((at) => [1, offsets[at % countedFrames]! * each]))),
+    box('ctts', rows(frames.map((at) => [1, delay(at)]))),
     // Each round of pictures is one chunk, and all of them lie at the same place.
     box('stsc', rows([[1, countedFrames, 1]])),
     box('stsz', numbers(0), rows(samples.map(({ length }) => [length]))),

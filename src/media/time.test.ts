@@ -4,13 +4,14 @@ import {
   drawingOpacity,
   drawingSeconds,
   drawingStretch,
+  type Frame,
   frameTime,
   reviewRange,
-  seekPoint,
-  stepped,
   type TimeDisplay,
   timeLabel,
 } from './time.ts';
+
+const frame = (begin: number, length = 0): Frame => ({ begin, length });
 
 test.each<[number, TimeDisplay, unknown, string]>([
   [61.5, 'standard', 24, '1:01'],
@@ -39,9 +40,9 @@ test('a comment lies within its video', () => {
 });
 
 test('a timed drawing shows from its start until just before its end', () => {
-  const shown = [1.99, 2, 2.49, 2.5].map((time) => activeAt({ videoStart: 2 }, time));
+  const shown = [1.99, 2, 2.49, 2.5].map((time) => activeAt({ videoStart: 2 }, frame(time)));
   expect(shown).toEqual([false, true, true, false]);
-  expect(activeAt({}, 100)).toBe(true);
+  expect(activeAt({}, frame(100))).toBe(true);
 });
 
 test('durations are held within sense', () => {
@@ -50,28 +51,19 @@ test('durations are held within sense', () => {
   expect(drawingSeconds('1', 'frames')).toBeCloseTo(0.041667, 6);
 });
 
-test('a new drawing starts on the frame that shows, also where a video rests at its end', () => {
-  expect(drawingStretch(1.02, 10, 1 / 24)).toEqual({ videoStart: 1, videoEnd: 25 / 24 });
-  for (const [duration, fps] of [
-    [10, 24],
-    [10.01, 23.976],
-    [2.002, 29.97],
-  ] as const) {
-    const { videoStart, videoEnd } = drawingStretch(duration, duration, 1, fps);
-    expect(videoStart).toBeLessThan(videoEnd);
-    expect(videoEnd).toBe(duration);
-    expect(duration - videoStart).toBeGreaterThan(0.5 / fps);
-  }
+test('a new drawing starts with its frame, and ends with the video at the latest', () => {
+  expect(drawingStretch(frame(1.0004, 0.04), 10, 1 / 24)).toEqual({ videoStart: 1, videoEnd: 25 / 24 });
+  expect(drawingStretch(frame(1.02, 0.04), 2, 1)).toEqual({ videoStart: 1.02, videoEnd: 2 });
 });
 
 test('onion skins fade with the distance, and only while the video rests', () => {
   const drawing = { videoStart: 1, videoEnd: 2 };
-  expect(drawingOpacity(drawing, 1 - 1 / 24, { onion: true })).toBeCloseTo(0.2);
-  expect(drawingOpacity(drawing, 2, { onion: true })).toBeCloseTo(0.3);
-  expect(drawingOpacity(drawing, 2.2, { onion: true })).toBe(0);
-  expect(drawingOpacity(drawing, 2, { onion: true, paused: false })).toBe(0);
-  expect(drawingOpacity(drawing, 2)).toBe(0);
-  expect(drawingOpacity(drawing, 1.5)).toBe(1);
+  expect(drawingOpacity(drawing, frame(1 - 1 / 24), { onion: true })).toBeCloseTo(0.2);
+  expect(drawingOpacity(drawing, frame(2), { onion: true })).toBeCloseTo(0.3);
+  expect(drawingOpacity(drawing, frame(2.2), { onion: true })).toBe(0);
+  expect(drawingOpacity(drawing, frame(2), { onion: true, paused: false })).toBe(0);
+  expect(drawingOpacity(drawing, frame(2))).toBe(0);
+  expect(drawingOpacity(drawing, frame(1.5))).toBe(1);
 });
 
 test('each drawing shows on all the frames beside it that onion skins reach', () => {
@@ -79,7 +71,7 @@ test('each drawing shows on all the frames beside it that onion skins reach', ()
     for (let frame = 10; frame < 100; frame++) {
       const drawing = { videoStart: frame / fps, videoEnd: (frame + 1) / fps };
       const near = [-3, -2, -1, 1, 2, 3, 4].map((by) =>
-        drawingOpacity(drawing, (frame + by) / fps, { onion: true, fps }),
+        drawingOpacity(drawing, { begin: (frame + by) / fps, length: 1 / fps }, { onion: true, fps }),
       );
       expect(
         near.map((opacity) => opacity > 0),
@@ -92,44 +84,37 @@ test.each([
   [23.976, 24_000 / 1001],
   [29.97, 30_000 / 1001],
   [59.94, 60_000 / 1001],
-  [25, 25],
-])('at %d frames a second, an hour of frames is found again, each in its place', (fps, exact) => {
-  for (const frame of [0, 1, 23, 1799, Math.floor(3600 * exact)]) {
-    // The file's own time of the frame, as a browser tells it.
-    const time = Math.round((frame / exact) * 1e6) / 1e6;
-    expect(frameTime(time, fps)).toBe(frame / fps);
-    expect(Math.floor(seekPoint(frame / fps, fps) * exact)).toBe(frame);
-    expect(stepped(frame / fps, 1, Number.NaN, fps)).toBe((frame + 1) / fps);
-  }
-});
-
-test.each([
-  [23.976, 24_000 / 1001],
-  [29.97, 30_000 / 1001],
-  [59.94, 60_000 / 1001],
   [24, 24],
   [60, 60],
 ])('at %d frames a second, a drawing of one frame shows on that alone, by the times that files have', (fps, exact) => {
   for (const precision of [1e6, 1e3])
     for (const first of [0, 100, Math.floor(3600 * exact)])
-      for (let frame = first; frame < first + 50; frame++) {
-        const told = [-1, 0, 1].map((by) => Math.round(((frame + by) / exact) * precision) / precision);
-        const drawing = drawingStretch(frameTime(told[1]!, fps), 10_000, 1 / fps, fps);
+      for (let at = first; at < first + 50; at++) {
+        const told = [-1, 0, 1].map((by) =>
+          frame(Math.round(((at + by) / exact) * precision) / precision, 0.99 / exact),
+        );
+        expect(frameTime(told[1]!, fps)).toBe(at / fps);
+        const drawing = drawingStretch(told[1]!, 10_000, 1 / fps, fps);
         expect(
-          told.map((time) => activeAt(drawing, time)),
-          `frame ${frame}`,
+          told.map((each) => activeAt(drawing, each)),
+          `frame ${at}`,
         ).toEqual([false, true, false]);
-        expect(timeLabel(told[1], 'frames', fps)).toBe(String(frame));
+        expect(timeLabel(told[1]!.begin, 'frames', fps, true)).toBe(String(at));
       }
 });
 
-test('a time between two frames stays as it is', () => {
-  expect(frameTime(1.02, 24)).toBe(1.02);
-  expect(seekPoint(1.02, 24)).toBeCloseTo(1.02, 2);
+test('a drawing from before is seen on the frame that it was drawn on, whatever the rate that was chosen then', () => {
+  for (const rate of [25, 30])
+    for (let at = 0; at < 100; at++) {
+      // It began with the last beat of 24.
+      const videoStart = Math.floor((at / rate) * 24 + 0.00001) / 24;
+      const drawing = { videoStart, videoEnd: videoStart + 1 / 24 };
+      const seen = [-2, -1, 0, 1].map((by) => activeAt(drawing, frame((at + by) / rate, 1 / rate)));
+      expect(seen.filter(Boolean).length, `frame ${at} of ${rate}`).toBeGreaterThan(0);
+    }
 });
 
-test('steps end at the first and at the last frame', () => {
-  expect(stepped(0, -1, 10, 24)).toBe(0);
-  expect(stepped(239 / 24, 1, 10, 24)).toBe(239 / 24);
-  expect(stepped(10, -1, 10, 24)).toBe(238 / 24);
+test('a frame off the beat is called by the nearest, and stored by its own time', () => {
+  expect(timeLabel(0.2788, 'frames', 25, true)).toBe('7');
+  expect(frameTime(frame(0.2788, 0.037), 25)).toBe(0.2788);
 });

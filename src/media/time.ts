@@ -1,5 +1,6 @@
 // Time in review: the texts of a time, the range of a comment, and when a drawing on a video shows.
-// Times are seconds. A frame rate is whatever the user chose, never read from the file, and 24 when unset.
+// A frame is named by when it begins. How many make a second is whatever the user chose, never read from the file, and 24 when
+// unset: it says how a frame is called, and how far a step goes.
 
 import { clamp } from '../model/clamp.ts';
 import type { Annotation } from '../model/scene.ts';
@@ -7,60 +8,36 @@ import type { Annotation } from '../model/scene.ts';
 export type TimeDisplay = 'standard' | 'frames' | 'timecode';
 export type TimedDrawing = Pick<Annotation, 'videoStart' | 'videoEnd'>;
 
-/** Times that should be the same may differ by so much, since each was rounded by itself. */
-const rounding = 0.0000001;
-/** Some files keep the times of their frames in whole milliseconds. */
-const fileRounding = 0.0006;
+/** In seconds: when it begins, counted from the film's first frame, and how long it lasts at least. */
+export type Frame = { readonly begin: number; readonly length: number };
+
+/**
+ * Between the begin of a frame and a time that means it: some files keep whole milliseconds, and what users call 29.97 is
+ * 30000 / 1001 in them.
+ */
+const slack = ({ begin, length }: Frame): number => Math.min(length / 4, 0.0006 + begin * 0.0000011);
+
+/** The latest time that means the frame. */
+export const reach = (frame: Frame): number => frame.begin + slack(frame);
+
+/** How the frame is stored: as n / fps where that means the same. */
+export function frameTime(frame: Frame, fps: unknown = 24): number {
+  const rate = frameRate(fps);
+  const beat = Math.round(frame.begin * rate) / rate;
+  return Math.abs(frame.begin - beat) <= slack(frame) ? beat : frame.begin;
+}
 
 /** The frame rate to reckon with. */
 export const frameRate = (fps: unknown): number => (Number(fps) > 0 && Number.isFinite(Number(fps)) ? Number(fps) : 24);
 
-/** The frame shown at a time: the one that begins there, however the time was rounded, or began before. */
-const frameAt = (time: number, fps: number): number => frameFrom(time, fps) ?? Math.floor(time * fps);
-
-/** The last frame of a video of that length; without a known length there is none. */
-const lastFrame = (duration: number, fps: number): number =>
-  duration > 0 && Number.isFinite(duration)
-    ? Math.max(0, Math.ceil(duration * fps - 0.001) - 1)
-    : Number.POSITIVE_INFINITY;
-
-/**
- * The frame that begins at a time. What the user calls 29.97 is 30000 / 1001 in the file, so its times drift away from
- * n / 29.97, by a fifth of a frame in an hour at most.
- */
-function frameFrom(time: number, fps: number): number | undefined {
-  const frame = Math.round(time * fps);
-  return Math.abs(time * fps - frame) < fileRounding * fps + Math.min(0.24, frame * 0.000002) ? frame : undefined;
-}
-
-/** The time n / fps of the frame that begins there, or the time itself if none does. */
-export function frameTime(time: number, fps: unknown = 24): number {
-  const rate = frameRate(fps);
-  const frame = frameFrom(time, rate);
-  return frame === undefined ? time : frame / rate;
-}
-
-/** Where to seek to see the frame that begins at a time: at n / fps itself browsers often show the frame before. */
-export function seekPoint(time: number, fps: unknown = 24): number {
-  const rate = frameRate(fps);
-  const frame = frameFrom(time, rate);
-  return frame === undefined ? time + 0.001 : (frame + 0.25) / rate;
-}
-
-/** The time of the next frame (1), of the one before (-1), or of the one that shows then (0). */
-export function stepped(time: number, by: 1 | 0 | -1, duration: number, fps: unknown = 24): number {
-  const rate = frameRate(fps);
-  const last = lastFrame(duration, rate);
-  return Math.min(last, Math.max(0, Math.min(last, frameAt(time, rate)) + by)) / rate;
-}
-
 const two = (n: number): string => String(n).padStart(2, '0');
 
-export function timeLabel(value: unknown, mode: TimeDisplay = 'standard', fps: unknown = 24): string {
+/** A frame is called by the beat that is nearest; any other time by the last one that has passed. */
+export function timeLabel(value: unknown, mode: TimeDisplay = 'standard', fps: unknown = 24, isFrame = false): string {
   const time = Number(value);
   const seconds = Number.isFinite(time) ? Math.max(0, time) : 0;
   const rate = frameRate(fps);
-  const frame = frameAt(seconds, rate);
+  const frame = isFrame ? Math.round(seconds * rate) : Math.floor(reach({ begin: seconds, length: 1 / rate }) * rate);
   if (mode === 'frames') return String(frame);
   if (mode === 'timecode') {
     // Non-drop: it counts whole frames at the rounded rate, so at 29.97 it runs behind the clock.
@@ -91,14 +68,13 @@ export function reviewRange(
 /** Drawings from before `videoEnd` was always written last half a second. */
 export const drawingEnd = (drawing: TimedDrawing): number => drawing.videoEnd ?? (drawing.videoStart ?? 0) + 0.5;
 
-/**
- * Does the drawing show at that time of its video? It begins and ends where the user's frame rate has the frames, and the
- * file may have them somewhat earlier (see `frameFrom`).
- */
-export function activeAt(drawing: TimedDrawing, time: number): boolean {
-  if (drawing.videoStart === undefined) return true;
-  const near = fileRounding + Math.min(0.004, time * 0.0000011);
-  return time + near >= drawing.videoStart && time < drawingEnd(drawing) - near;
+/** Does the drawing show on that frame? Always on the first that begins in its time; then on those that lie in it by half. */
+export function activeAt(drawing: TimedDrawing, frame: Frame): boolean {
+  const { videoStart: start } = drawing;
+  if (start === undefined) return true;
+  const { begin, length } = frame;
+  const isFirst = reach({ begin: begin - length, length }) < start;
+  return reach(frame) >= start && (isFirst || begin + length / 2 < drawingEnd(drawing));
 }
 
 /** How long a new drawing shows, from the review settings. */
@@ -107,32 +83,27 @@ export function drawingSeconds(value: unknown, unit: 'frames' | 'seconds', fps: 
   return unit === 'frames' ? n / frameRate(fps) : n;
 }
 
-/**
- * When a new drawing shows: from the frame under the playhead on. A video that rests at its end has no frame
- * there, so the drawing goes to the last one; the caller then seeks back to it.
- */
+/** When a new drawing shows: from the frame on that it was drawn on. */
 export function drawingStretch(
-  playhead: number,
-  duration: number,
-  seconds: number,
+  frame: Frame,
+  duration = 100_000_000,
+  seconds = 1,
   fps: unknown = 24,
 ): { videoStart: number; videoEnd: number } {
-  const rate = frameRate(fps);
-  const length = Number.isFinite(duration) && duration > 0 ? duration : 100_000_000;
-  const videoStart = Math.min(frameAt(Math.max(0, playhead), rate), lastFrame(length, rate)) / rate;
-  return { videoStart, videoEnd: Math.min(length, videoStart + seconds) };
+  const videoStart = frameTime(frame, fps);
+  return { videoStart, videoEnd: Math.min(duration, videoStart + seconds) };
 }
 
 /** How strongly a drawing shows at a time of its video: whole in its own stretch, as an onion skin near it. */
 export function drawingOpacity(
   drawing: TimedDrawing,
-  time: number,
+  frame: Frame,
   { onion = false, frames = 2, fps = 24 as unknown, paused = true } = {},
 ): number {
-  if (activeAt(drawing, time)) return 1;
+  if (activeAt(drawing, frame)) return 1;
   if (!onion || !paused || drawing.videoStart === undefined) return 0;
   const rate = frameRate(fps);
-  const distance = Math.min(Math.abs(time - drawing.videoStart), Math.abs(time - drawingEnd(drawing)));
-  const reach = clamp(frames, 1, 12) / rate;
-  return distance <= reach + rounding ? 0.3 * (1 - distance / (reach + 1 / rate)) : 0;
+  const distance = Math.min(Math.abs(frame.begin - drawing.videoStart), Math.abs(frame.begin - drawingEnd(drawing)));
+  const beats = clamp(frames, 1, 12);
+  return Math.round(distance * rate) <= beats ? 0.3 * (1 - (distance * rate) / (beats + 1)) : 0;
 }

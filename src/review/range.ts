@@ -6,20 +6,21 @@ import { frameRate } from '../media/time.ts';
 /** Seconds; each end set or not. */
 export type ReviewRange = { readonly start?: number; readonly end?: number };
 
-/** The range with one side set to the frame nearest `time`; the other side gives way by one frame. */
+/** The range with one side set to a frame, or to the beat nearest `time`; the other side gives way by one beat. */
 export function boundary(
   range: ReviewRange,
   side: 'start' | 'end',
   time: number,
   duration: number,
   fps: unknown = 24,
+  isFrame = false,
 ): ReviewRange {
   const rate = frameRate(fps);
   const frame = 1 / rate;
   // Halfway between two frames the earlier one is meant: it is the one that shows.
-  const at = Math.min(duration, Math.max(0, Math.ceil(time * rate - 0.5) / rate));
+  const at = isFrame ? time : Math.min(duration, Math.max(0, Math.ceil(time * rate - 0.5) / rate));
   if (side === 'start') {
-    const start = Math.min(at, Math.max(0, duration - frame));
+    const start = isFrame ? at : Math.min(at, Math.max(0, duration - frame));
     const { end } = range;
     return { start, end: end !== undefined && end <= start ? Math.min(duration, start + frame) : end };
   }

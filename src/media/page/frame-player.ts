@@ -1,9 +1,9 @@
-// A player that goes by frames. What is shown or stored of a video's time goes by `playhead`, and each of its moves by
-// `seek`: at n / fps itself browsers often show the frame before.
+// A player that goes by frames. Each of its moves ends at a frame that it has told of, and what is shown or stored of a video's
+// time goes by that.
 
 import { clamp } from '../../model/clamp.ts';
-import { frameTime, seekPoint, stepped } from '../time.ts';
-import { filmBegin, findBegin, isBeginKnown, lastTold, shownTime } from './shown-frames.ts';
+import { type Frame, frameTime, reach } from '../time.ts';
+import { filmBegin, findBegin, frameLength, shownFrame } from './shown-frames.ts';
 import { knownLength } from './video-length.ts';
 
 type Watched = {
@@ -14,30 +14,30 @@ type Watched = {
   moved(): void;
 };
 
-type Move = {
+/** What the player is on its way to. */
+type Aim = {
   readonly player: HTMLVideoElement;
-  readonly time: number;
-  readonly isStep: boolean;
-  /** Where the player went for it; nowhere yet while it is still on its way to an earlier one. */
-  at?: number;
-  /** When the player last set out, and which frame it had told of. */
-  begun: number;
-  from?: number | undefined;
-  /** It has arrived. */
-  isThere?: boolean;
-  /** It has had the time to tell of the frame. */
-  isOver?: boolean;
+  time: number;
+  /** What that is: when a frame begins that was seen, any moment, or one from which on the first frame is meant. */
+  is: 'frame' | 'moment' | 'begin';
+  /** And from there so many frames on. */
+  steps: number;
 };
 
-/** A player that has not arrived after so many milliseconds is told again. */
+/** A player that has not arrived after so many milliseconds is told again, if it is to go elsewhere. */
 const patience = 1000;
 /** Between a player's arrival and its word of the frame that shows then, in milliseconds at most. */
-const word = 50;
+const word = 400;
+/** The same if it has told of one on the way: that may be the last. */
+const laterWord = 60;
+/** A step that takes so many milliseconds keeps those after it waiting. */
+const slow = 100;
 /** Shorter waits are nobody's concern. */
 const noticed = 400;
 
 export function framePlayer({ player: playerNow, fps, moved }: Watched) {
-  let sought: Move | undefined;
+  let aim: Aim | undefined;
+  let way: Promise<void> | undefined;
   /** Playing was asked for, and waits for the frame that it begins with. */
   let willPlay = false;
   let waitsSince: number | undefined;
@@ -48,41 +48,92 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
     return player && knownLength(player);
   }
 
-  /** The time of the frame that shows. */
-  function playhead(): number {
+  /** The frame that shows. */
+  function frame(): Frame {
     const player = playerNow();
-    if (!player) return 0;
-    return isUnderWay() && lastTold(player) === undefined ? sought!.time : frameTime(shownTime(player), fps());
+    return player ? shownFrame(player) : { begin: 0, length: 0 };
   }
 
-  /** Where the last move leads, until its frame shows. */
-  const destination = (): number => (isUnderWay() ? sought!.time : playhead());
+  /** Its time, as it is stored. */
+  const playhead = (): number => frameTime(frame(), fps());
 
-  function isUnderWay(): boolean {
-    if (!sought || sought.isOver || sought.player !== playerNow()) return false;
-    if (sought.isThere && lastTold(sought.player) !== sought.from) return false;
-    return sought.at === undefined || Math.abs(sought.at - sought.player.currentTime) < 0.0001;
+  const isUnderWay = (): boolean => !!aim && aim.player === playerNow();
+
+  /** Where the last move leads. Until its frame shows, that isn't known exactly. */
+  function destination(): number {
+    if (!isUnderWay()) return playhead();
+    const { player, time, is, steps } = aim!;
+    const from = steps && is === 'moment' ? Math.floor(time * fps()) / fps() : time;
+    const begin = Math.max(0, from + steps * stride(player));
+    return frameTime({ begin, length: frameLength(player) }, fps());
   }
 
-  /** One move at a time: a browser that is sent on before it has arrived may stay on the way for ever. */
-  function seek(time: number, isStep = false): void {
+  /** How far a step goes: a beat, or to the frame that is nearest to that. */
+  function stride(player: HTMLVideoElement): number {
+    const beat = 1 / fps();
+    const length = frameLength(player);
+    return length < beat ? Math.round(beat / length) * length : beat;
+  }
+
+  /** To the frame that shows then or, with `isBegin`, to the first that begins then. */
+  function seek(time: number, isBegin = false): void {
     const player = playerNow();
-    if (!player) return;
-    const { begun } = sought ?? { begun: 0 };
-    const waits = player.seeking && performance.now() - begun < patience;
-    const move: Move = { player, time: clamp(time, 0, duration() ?? Infinity), isStep, begun };
-    sought = move;
-    if (!isBeginKnown(player)) void findBegin(player).then(() => sought === move && go(move));
-    else if (!waits) go(move);
+    if (player)
+      go({ player, time: clamp(time, 0, duration() ?? Infinity), is: isBegin ? 'begin' : 'moment', steps: 0 });
+  }
+
+  function go(next: Aim): void {
+    aim = next;
+    way ??= travel().finally(() => {
+      way = undefined;
+      moved();
+    });
     moved();
   }
 
-  function go(move: Move): void {
-    const { player, time } = move;
-    move.begun = performance.now();
-    move.from = lastTold(player);
-    player.currentTime = Math.min(filmBegin(player) + seekPoint(time, fps()), player.duration || Infinity);
-    move.at = player.currentTime;
+  /** Resolves when the frame that was asked for shows. */
+  const arrived = async (): Promise<void> => way;
+
+  async function travel(): Promise<void> {
+    let isSlow = false;
+    while (aim) {
+      const now: Aim = aim;
+      await findBegin(now.player);
+      const { player, time, is, steps: all } = now;
+      // Where each takes long, several are one.
+      const steps = isSlow ? all : Math.sign(all);
+      const length = frameLength(player);
+      const step = stride(player);
+      const isIt = ({ begin }: Frame): boolean =>
+        steps ? begin !== time : is !== 'begin' || reach({ begin, length }) >= time;
+      // Where a frame begins, browsers often show the one before.
+      const first = time + steps * step + Math.min(length, step) / (steps ? 2 : 4);
+      const next = steps ? Math.sign(steps) * step : length / 2;
+      const isOff = (): boolean => aim !== now || now.steps !== all;
+      const begun = performance.now();
+      for (let more = 0; ; more += next) {
+        await look(player, first + more, isOff);
+        if (aim !== now || player.seeking || isIt(shownFrame(player)) || Math.abs(more) >= length) break;
+      }
+      isSlow = performance.now() - begun > slow;
+      if (aim !== now || player.seeking) continue;
+      Object.assign(now, { time: shownFrame(player).begin, is: 'frame', steps: now.steps - steps });
+      if (!now.steps) aim = undefined;
+    }
+  }
+
+  /** One move at a time: a browser that is sent on before it has arrived may stay on the way for ever. */
+  async function look(player: HTMLVideoElement, time: number, isOff: () => boolean): Promise<void> {
+    const at = clamp(filmBegin(player) + time, 0, player.duration || Infinity);
+    // Asked for where they stand, browsers tell nothing.
+    if (!player.seeking && Math.abs(at - player.currentTime) < 0.00001) return;
+    const begun = performance.now();
+    let hasTold = false;
+    player.addEventListener('frame', () => (hasTold = true), { once: true });
+    player.currentTime = at;
+    while (player.seeking && !(isOff() && performance.now() - begun > patience))
+      await heard(player, 'seeked', patience);
+    if (!player.seeking) await heard(player, 'frame', hasTold ? laterWord : word);
   }
 
   /** Has the picture kept the user waiting? */
@@ -98,13 +149,6 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
     return waited >= noticed;
   }
 
-  /** Resolves when the frame that was asked for has come. */
-  async function arrived(): Promise<void> {
-    const end = performance.now() + patience;
-    const isMoving = (): boolean => !!playerNow()?.seeking || (isUnderWay() && sought!.at === undefined);
-    while (isMoving() && performance.now() < end) await new Promise((next) => setTimeout(next, 10));
-  }
-
   /** Plays, or pauses. */
   async function toggle(): Promise<void> {
     const player = playerNow();
@@ -114,7 +158,7 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
       return;
     }
     willPlay = true;
-    await arrived();
+    await Promise.race([way, new Promise((late) => setTimeout(late, patience))]);
     if (!willPlay || player !== playerNow()) return;
     willPlay = false;
     await player.play();
@@ -134,42 +178,37 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
    */
   function stay(): void {
     const player = playerNow();
-    // It is to go elsewhere, or stands there already.
-    if (!player?.paused || player.ended || !duration() || isUnderWay() || sought?.at === player.currentTime) return;
-    // A busy browser may not have told of any frame yet. Then it is the one that belongs there.
-    seek(lastTold(player) !== undefined ? playhead() : stepped(playhead(), 0, length(), fps()));
+    if (player?.paused && !player.ended && duration() && !isUnderWay())
+      go({ player, time: frame().begin, is: 'frame', steps: 0 });
   }
 
   function step(by: 1 | -1): void {
     pause();
-    // In a film of another rate, a step may lead to the same frame: the next one goes on from there.
-    const from = sought?.isStep && sought.at === playerNow()?.currentTime ? sought.time : destination();
-    seek(stepped(from, by, length(), fps()), true);
-  }
-
-  /** How long there are frames. */
-  const length = (): number => (duration() ?? Number.NaN) - filmBegin(playerNow()!);
-
-  /** For when the player has arrived: it sets out for where it was sent meanwhile. */
-  function goOn(): void {
-    const move = sought;
-    if (!move) return;
-    if (move.at === undefined) {
-      if (isBeginKnown(move.player)) go(move);
+    const player = playerNow();
+    if (!player) return;
+    if (isUnderWay()) {
+      aim!.steps += by;
+      moved();
       return;
     }
-    move.isThere = true;
-    setTimeout(() => {
-      move.isOver = true;
-      if (move === sought) moved();
-    }, word);
+    const { begin, length } = frame();
+    // In a recording that stands still for a while, the same frame may show again: the next step goes on from there.
+    const stood = player.currentTime - filmBegin(player) - begin;
+    const time = by > 0 && stood > Math.max(length, 1 / fps()) ? begin + stood : begin;
+    go({ player, time, is: 'frame', steps: by });
   }
 
-  return { duration, playhead, destination, isUnderWay, loads, seek, arrived, toggle, pause, stay, step, goOn };
+  return { duration, frame, playhead, destination, isUnderWay, loads, seek, arrived, toggle, pause, stay, step };
 }
+
+const heard = (player: HTMLVideoElement, news: string, patience: number): Promise<void> =>
+  new Promise((resolve) => {
+    player.addEventListener(news, () => resolve(), { once: true });
+    setTimeout(resolve, patience);
+  });
 
 /** What a player tells of itself. These events don't bubble, but can be heard on their way down. */
 export const playerNews = [
-  ...['timeupdate', 'seeking', 'seeked', 'loadedmetadata', 'loadeddata', 'durationchange'],
+  ...['timeupdate', 'seeking', 'seeked', 'loadedmetadata', 'loadeddata', 'durationchange', 'frame'],
   ...['play', 'pause', 'ended', 'volumechange', 'ratechange', 'emptied', 'waiting', 'playing'],
 ] as const;

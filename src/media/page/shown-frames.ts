@@ -1,25 +1,33 @@
-// Which frame a player shows. Its `currentTime` runs ahead of that, or behind. And many films begin some milliseconds
-// late, so times count from their first frame.
+// Which frame a player shows, as the browser tells it. The player's `currentTime` runs ahead of that, or behind. And many films
+// begin some milliseconds late, so times count from their first frame.
 
-/** In the file. */
+import type { Frame } from '../time.ts';
+
+/** When the frame begins in the file that each player has told of last. */
 const shown = new WeakMap<HTMLVideoElement, number>();
 /** Those that have played since they were last sent somewhere: then they may stand in another frame than they show. */
 const havePlayed = new WeakSet<HTMLVideoElement>();
 /** When the first frame of a film begins, by its address. */
 const begins = new Map<string, number>();
+/** The shortest time between two frames that were seen of a film, by its address. */
+const lengths = new Map<string, number>();
 /** A player that shows nothing after so many milliseconds isn't waited for. */
 const patience = 1000;
 
 /**
- * Calls `told` for each frame that is shown from now on: never while the video rests. With `isUntouched`, nobody but this
- * page's own `framePlayer` moves the player.
+ * Has the player tell of each frame that it shows from now on, by an event `frame`: never while it rests. With `isUntouched`,
+ * nobody but this page's own `framePlayer` moves the player.
  */
-export function followFrames(player: HTMLVideoElement, told: (time: number) => void, isUntouched = false): void {
+export function followFrames(player: HTMLVideoElement, isUntouched = false): void {
   if (!('requestVideoFrameCallback' in player)) return;
   const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
+    const { currentSrc } = player;
+    if (!player.currentTime || (isUntouched && !isBeginKnown(player))) begins.set(currentSrc, mediaTime);
+    const gap = Math.abs(mediaTime - (shown.get(player) ?? mediaTime));
+    // Recorders write some frames at almost the same time.
+    if (gap > 0.004 && gap < frameLength(player)) lengths.set(currentSrc, gap);
     shown.set(player, mediaTime);
-    if (!player.currentTime || (isUntouched && !isBeginKnown(player))) begins.set(player.currentSrc, mediaTime);
-    told(mediaTime);
+    player.dispatchEvent(new Event('frame'));
     player.requestVideoFrameCallback(next);
   };
   player.requestVideoFrameCallback(next);
@@ -36,25 +44,27 @@ export function standsAt(player: HTMLVideoElement): number {
   return isPaused && frame !== undefined && isNear(player, frame) ? frame + 0.001 : currentTime;
 }
 
-/** Else it has told of none since. */
+/** Else it has told of none since, or shows one for so long, as recordings of meetings do, that the moment counts. */
 const isNear = ({ currentTime }: HTMLVideoElement, frame: number): boolean => Math.abs(frame - currentTime) <= 0.25;
 
 /**
- * The time of the frame that shows. While a player has told of none, or is shown where nobody sees it and so tells of none,
- * it is where the player stands.
+ * The frame that shows. While a player has told of none, or is shown where nobody sees it and so tells of none, it begins where
+ * the player stands.
  */
-export function shownTime(player: HTMLVideoElement): number {
+export function shownFrame(player: HTMLVideoElement): Frame {
   const { currentTime, seeking } = player;
   const frame = shown.get(player);
   const isOld = frame === undefined || (!seeking && !isNear(player, frame));
-  return Math.max(0, (isOld ? currentTime : frame) - filmBegin(player));
+  const begin = Math.max(0, (isOld ? currentTime : frame) - filmBegin(player));
+  // In whole microseconds: two of them are the same frame, or they aren't.
+  return { begin: Math.round(begin * 1e6) / 1e6, length: frameLength(player) };
 }
 
-/** The last frame that it has told of, by its place in the file. */
-export const lastTold = (player: HTMLVideoElement): number | undefined => shown.get(player);
+/** At least. No film has fewer frames than 23.976 a second, but recordings may stand still for a while. */
+export const frameLength = ({ currentSrc }: HTMLVideoElement): number => lengths.get(currentSrc) ?? 1 / 23.976;
 
 export const filmBegin = ({ currentSrc }: HTMLVideoElement): number => begins.get(currentSrc) ?? 0;
-export const isBeginKnown = ({ currentSrc }: HTMLVideoElement): boolean => begins.has(currentSrc);
+const isBeginKnown = ({ currentSrc }: HTMLVideoElement): boolean => begins.has(currentSrc);
 
 /** For a player that has left the beginning before it told of it: another one looks. */
 export async function findBegin(player: HTMLVideoElement): Promise<void> {

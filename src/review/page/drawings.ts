@@ -5,14 +5,14 @@ import { scene } from '../../canvas/page/board/scene.ts';
 import { drawingTimes } from '../../canvas/page/gestures/draw.ts';
 import { renderAnnotations } from '../../canvas/page/view/drawings.ts';
 import { strength } from '../../canvas/page/view/timed-drawings.ts';
-import { drawingEnd, drawingOpacity } from '../../media/time.ts';
+import { drawingEnd, drawingOpacity, drawingStretch } from '../../media/time.ts';
 import type { Annotation, Item } from '../../model/scene.ts';
 import { openDialog } from '../../page/dialog.ts';
 import { byId, make } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import { removeButton, say, textButton } from './controls.ts';
 import { isEditable, jumpReview, reviewRendered } from './feed.ts';
-import { pause, playhead, reviewVideo } from './player.ts';
+import { duration, frame, pause, reviewVideo } from './player.ts';
 import { type Review, review } from './session.ts';
 import { fps, newDrawingSeconds, onionSkins, reviewLabel, settingsChanged } from './settings.ts';
 
@@ -22,12 +22,12 @@ export const drawingsOn = ({ id }: Item): Annotation[] =>
 export function installReviewDrawings(): void {
   drawingTimes.add(() => {
     pause();
-    return { seconds: newDrawingSeconds(), fps: fps(), playhead: playhead() };
+    return drawingStretch(frame(), duration(), newDrawingSeconds(), fps());
   });
   strength.add((drawing, video) => {
     if (video !== review?.item) return undefined;
     const paused = reviewVideo()?.paused ?? true;
-    return drawingOpacity(drawing, playhead(), { ...onionSkins(), fps: fps(), paused });
+    return drawingOpacity(drawing, frame(), { ...onionSkins(), fps: fps(), paused });
   });
   settingsChanged.hear(() => renderAnnotations());
   reviewRendered.hear(drawList);
@@ -41,7 +41,7 @@ function drawList({ item, isImage }: Review): void {
   section.querySelector('ol')!.replaceChildren(
     ...drawings.map((drawing) => {
       const start = drawing.videoStart ?? 0;
-      const jump = textButton(`${reviewLabel(start)} · ${drawing.type}`, () => jumpReview(start));
+      const jump = textButton(`${reviewLabel(start)} · ${drawing.type}`, () => jumpReview(start, undefined, true));
       const row = make('li', { className: 'list-row' }, jump);
       jump.className = 'vq-menu-label bare';
       if (!isEditable()) return row;

@@ -66,11 +66,11 @@ function withWritten(shown: ReviewComment[], all: readonly ReviewComment[]): rea
 
 export const isEditable = (): boolean => !!review && canEdit() && !itemLocked(review.item);
 
-/** Shows the moment of a comment or a drawing, and chooses the comment. */
-export function jumpReview(start: number, id?: string): void {
+/** Shows the moment of a comment or, from its first frame on, of a drawing, and chooses the comment. */
+export function jumpReview(start: number, id?: string, isDrawing = false): void {
   if (reviewVideo()) {
     pause();
-    seek(start);
+    seek(start, isDrawing);
   }
   if (id) selectReviewComment(id);
 }

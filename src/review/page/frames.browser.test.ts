@@ -3,11 +3,12 @@
 //   ffmpeg -f lavfi -i "color=gray:s=128x64:r=30000/1001:d=2,geq=lum='if(mod(floor(N/pow(2,floor(X/16))),2),235,16)'"
 
 import { expect, test } from 'vitest';
+import { pressAtOnce } from '../../../tests/at-once.ts';
 import { openBoard } from '../../../tests/board.ts';
 import { countedFilm, countedFrames, shownNumber } from '../../../tests/counted-film.ts';
 import { serveMedia } from '../../../tests/media.ts';
 import { prepare } from '../../../tests/page.ts';
-import { item } from '../../../tests/small-scene.ts';
+import { drawing, item } from '../../../tests/small-scene.ts';
 import type { Item } from '../../model/scene.ts';
 
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
@@ -26,6 +27,9 @@ const films = {
   fragmented: { rate: [30_000, 1001], frames: 150, fragmented: true },
   long: { rate: [24_000, 1001], frames: 172_650 },
   slow: { rate: [24_000, 1001], frames: 400, room: 2 ** 25 },
+  off: { rate: [25_000, 1000], frames: 150, off: 0.0015 },
+  drifts: { rate: [29_980, 1000], frames: 150 },
+  thirty: { rate: [30_000, 1000], frames: 150 },
 } as const;
 type FilmName = keyof typeof films;
 const filmNames = Object.keys(films) as FilmName[];
@@ -50,8 +54,7 @@ const clip = (film: number | FilmName, fields: Partial<Item> = {}): Item =>
     ...fields,
   });
 
-async function open(film: number | FilmName, fields?: Partial<Item>): Promise<void> {
-  const rate = typeof film === 'number' ? film : rateOf(film);
+async function open(film: number | FilmName, fields?: Partial<Item>, rate = rateOf(film)): Promise<void> {
   await board.show({ items: [clip(film, fields)] });
   await board.page.evaluate(() => review.openReview(boardScene.scene.items[0]!));
   await board.page.selectOption('#review-format', 'frames');
@@ -60,7 +63,8 @@ async function open(film: number | FilmName, fields?: Partial<Item>): Promise<vo
 }
 
 /** As the user chooses it. */
-const rateOf = (film: FilmName): number => Math.round((films[film].rate[0] / films[film].rate[1]) * 1000) / 1000;
+const rateOf = (film: number | FilmName): number =>
+  typeof film === 'number' ? film : Math.round((films[film].rate[0] / films[film].rate[1]) * 1000) / 1000;
 
 /** The number of the frame that shows, once the player has come to rest. */
 const shownFrame = (): Promise<number> => shownNumber(board.page);
@@ -269,6 +273,7 @@ test('a drawing shows on its frame alone, and faintly beside it as an onion skin
     await press('ArrowLeft');
     await shownFrame();
   }
+  await board.page.evaluate(() => document.getElementById('review-onion')!.click());
   expect(board.faults).toEqual([]);
 });
 
@@ -359,6 +364,133 @@ test.each([
   for (let step = 0; step < 12; step++) await press('ArrowLeft');
   await expect.poll(shownFrame).toBeLessThan(from);
 });
+
+/** Films whose frames don't come on the beat that was chosen, and that beat. */
+const offBeat = {
+  'a recording': ['off', 25],
+  '29.98 frames a second': ['drifts', 29.97],
+  '25 frames at 24': [25, 24],
+  '30 frames at 24': ['thirty', 24],
+} as const;
+
+test.each(Object.entries(offBeat))(
+  '%s: each step shows the next frame, and each mark the drawing that it stands for',
+  async (_, [film, fps]) => {
+    await open(film, {}, fps);
+    const strokes = () => board.page.locator('.item-annotations .stroke').count();
+    const drawn: number[] = [];
+    for (let frame = 0; frame < 30; frame++) {
+      await expect.poll(shownFrame).toBe(frame);
+      if (frame % 3 === 1) {
+        await press('b');
+        await board.drag({ x: 300, y: 250 }, 100, 40);
+        await press('v');
+        drawn.push(frame);
+      }
+      await expect.poll(strokes).toBe(frame % 3 === 1 ? 1 : 0);
+      await press('ArrowRight');
+    }
+    for (let frame = 29; frame > 20; frame--) {
+      await press('ArrowLeft');
+      await expect.poll(shownFrame).toBe(frame);
+    }
+    // A colleague has seen nothing of the film yet.
+    const { items, annotations } = await board.scene();
+    await board.page.evaluate((name) => {
+      const asset = boardScene.assets.get(name)!;
+      boardScene.assets.set('theirs', { ...asset, id: 'theirs', url: `${asset.url}?theirs-${name}` });
+    }, `frames-${film}.mp4`);
+    for (const theirs of [false, true]) {
+      if (theirs) {
+        await board.show({ items: [{ ...items[0]!, playback: undefined, assetId: 'theirs' }], annotations });
+        await board.page.evaluate(() => review.openReview(boardScene.scene.items[0]!));
+        await board.page.waitForFunction(() => player.reviewVideo()!.readyState > 1);
+      }
+      await board.page.locator('#review-drawings summary').click();
+      for (const at of [9, 0, 5, 1, 8, 2, 7, 3, 6, 4]) {
+        await board.page.locator('#review-drawings li > button:first-child').nth(at).click();
+        await expect.poll(async () => [await shownFrame(), await strokes()]).toEqual([drawn[at], 1]);
+      }
+      await board.page.locator('#review-drawings summary').click();
+    }
+    expect(board.faults).toEqual([]);
+  },
+);
+
+test.each(Object.entries(offBeat))(
+  '%s: keys that come before the picture mean the frame that they lead to',
+  async (_, [film, fps]) => {
+    await open(film, {}, fps);
+    await pressAtOnce(board.page, ...Array<string>(5).fill('ArrowRight'));
+    await expect.poll(shownFrame).toBe(5);
+    await pressAtOnce(board.page, 'ArrowRight', 'i', 'ArrowRight', 'ArrowRight', 'ArrowRight', 'o');
+    await expect.poll(shownFrame).toBe(9);
+    await press('Space');
+    await board.page.waitForFunction(() => player.reviewVideo()!.paused && !player.isUnderWay());
+    await expect.poll(shownFrame).toBe(9);
+    await board.page.click('#review-clear-range');
+  },
+);
+
+test.each(Object.entries(offBeat))('%s: Play goes from In to Out, and again', async (_, [film, fps]) => {
+  await open(film, {}, fps);
+  for (const [key, frame] of [
+    ['i', 7],
+    ['o', 19],
+  ] as const) {
+    while ((await shownFrame()) < frame) await press('ArrowRight');
+    await press(key);
+  }
+  const exact = typeof film === 'number' ? film : films[film].rate[0] / films[film].rate[1];
+  for (const _ of 'ab') {
+    await board.page.evaluate((rate) => {
+      Object.assign(globalThis, { hasRested: false, frames: [] });
+      const video = player.reviewVideo()!;
+      const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
+        frames.push(Math.round(mediaTime * rate));
+        if (!hasRested) video.requestVideoFrameCallback(next);
+      };
+      video.requestVideoFrameCallback(next);
+      video.addEventListener('pause', () => (hasRested = true), { once: true });
+    }, exact);
+    await press('Space');
+    await board.page.waitForFunction(() => hasRested);
+    await expect.poll(shownFrame).toBe(19);
+    const seen = await board.page.evaluate(() => frames);
+    expect(seen[0]).toBe(7);
+    expect(seen).toEqual(seen.toSorted((a, b) => a - b));
+  }
+});
+
+test.each([25, 'thirty'] as const)(
+  'film of %s: a drawing that was stored by the beat of 24 is seen where its mark leads',
+  async (film) => {
+    const rate = film === 25 ? 25 : 30;
+    const annotations = [1, 4, 7, 11, 13, 20, 28].map((frame) => {
+      const videoStart = Math.floor((frame / rate) * 24 + 0.00001) / 24;
+      return drawing(`d${frame}`, {
+        parent: `v${film}`,
+        videoStart,
+        videoEnd: videoStart + 1 / 24,
+        points: [
+          { x: 0.2, y: 0.2 },
+          { x: 0.6, y: 0.6 },
+        ],
+      });
+    });
+    await board.show({ items: [clip(film)], annotations });
+    await board.page.evaluate(() => review.openReview(boardScene.scene.items[0]!));
+    await board.page.waitForFunction(() => player.reviewVideo()!.readyState > 1);
+    await board.page.locator('#review-drawings summary').click();
+    for (const at of [3, 0, 5, 1, 6, 2, 4]) {
+      await board.page.locator('#review-drawings li > button:first-child').nth(at).click();
+      await board.page.waitForFunction(() => !player.isUnderWay());
+      await board.frame();
+      expect(await board.page.locator('.item-annotations .stroke').count(), `drawing ${at}`).toBeGreaterThan(0);
+    }
+    await board.page.locator('#review-drawings summary').click();
+  },
+);
 
 test('a video that still loads can be paused before it plays', async () => {
   await board.page.route('**/frames-25.mp4', () => {});

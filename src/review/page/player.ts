@@ -1,6 +1,6 @@
 // The video in review, which goes by frames.
 
-import { frameShown, playerOf } from '../../canvas/page/view/timed-drawings.ts';
+import { playerOf } from '../../canvas/page/view/timed-drawings.ts';
 import { framePlayer, playerNews } from '../../media/page/frame-player.ts';
 import { findBegin, standsAt } from '../../media/page/shown-frames.ts';
 import { announcement } from '../../page/announcement.ts';
@@ -18,7 +18,19 @@ const frames = framePlayer({
   fps,
   moved: () => playerChanged.tell(),
 });
-export const { duration, playhead, destination, isUnderWay, loads, seek, toggle, pause, step: stepReview } = frames;
+export const {
+  duration,
+  frame,
+  playhead,
+  destination,
+  arrived,
+  isUnderWay,
+  loads,
+  seek,
+  toggle,
+  pause,
+  step: stepReview,
+} = frames;
 
 export function installPlayer(items: HTMLElement): void {
   for (const type of playerNews)
@@ -29,9 +41,6 @@ export function installPlayer(items: HTMLElement): void {
       },
       true,
     );
-  // While it plays, its own news come only four times a second.
-  frameShown.hear((player) => player === reviewVideo() && playerChanged.tell());
-  items.addEventListener('seeked', frames.goOn, true);
   items.addEventListener('pause', ({ target }) => target === reviewVideo() && frames.stay(), true);
   // A player that hasn't moved yet shows its poster, which is another frame.
   const showFrame = (): void => {

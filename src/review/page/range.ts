@@ -1,12 +1,15 @@
 // The In and Out points, and where the next comment goes: at the playhead, or over that range. All of it belongs to
 // this look at the video and is never saved.
 
+import { reach } from '../../media/time.ts';
 import { announcement } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { boundary, type ReviewRange, rangePlayback } from '../range.ts';
 import {
+  arrived,
   destination,
   duration,
+  frame,
   isUnderWay,
   pause,
   playerChanged,
@@ -72,10 +75,10 @@ export function endAnchor(): void {
   anchor = { start: anchor.start };
 }
 
-export function setReviewBoundary(side: 'start' | 'end', time = destination()): void {
+export function setReviewBoundary(side: 'start' | 'end', time = destination(), isFrame = true): void {
   const length = duration();
   if (!length) return;
-  range = boundary(range, side, time, length, fps());
+  range = boundary(range, side, time, length, fps(), isFrame);
   pause();
   coversRange = isWhole(range);
   anchor = { start: range.start ?? 0, end: range.end };
@@ -96,23 +99,30 @@ export function scrub(isScrubbing: boolean): void {
 export async function toggleReviewPlayback(): Promise<void> {
   const player = reviewVideo();
   if (!player) return;
-  const { start, end } = range;
-  const time = destination();
-  if (start !== undefined && end !== undefined && (time < start || time >= end)) seek(start);
+  if (player.paused && rangePlayback(range, reach(frame()), true)) void comeTo('start');
   await toggle().catch((error: Error) => {
     // It was paused again, or has left the page, before it could begin.
     if (error.name !== 'AbortError') throw error;
   });
 }
 
+/** Goes to a point of the range. One that was dragged may lie within a frame, and is where that begins from then on. */
+async function comeTo(side: 'start' | 'end'): Promise<void> {
+  const at = range;
+  seek(at[side]!);
+  await arrived();
+  const next = { ...at, [side]: playhead() };
+  if (range === at && next.start! < next.end!) range = next;
+}
+
 /** Holds playback between the points. Called for each frame that is shown, so that none after the Out point is. */
 function enforceReviewRange(): void {
   const player = reviewVideo();
-  if (!player || player.paused || scrubbing) return;
-  const held = rangePlayback(range, destination(), player.loop);
+  if (!player || player.paused || scrubbing || isUnderWay()) return;
+  const held = rangePlayback(range, reach(frame()), player.loop);
   if (!held) return;
   if (held.pause) player.pause();
-  if (Math.abs(destination() - held.seek) > 0.0001) seek(held.seek);
+  void comeTo(held.pause ? 'end' : 'start');
 }
 
 export function installRange(): void {

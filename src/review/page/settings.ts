@@ -17,7 +17,8 @@ const isOn = (id: string): boolean => byId<HTMLInputElement>(id).checked;
 
 export const fps = (): number => frameRate(value('review-fps'));
 const timeDisplay = (): TimeDisplay => value('review-format') as TimeDisplay;
-export const reviewLabel = (time: number): string => timeLabel(time, timeDisplay(), fps());
+/** Times are those of frames, except for the length of a video. */
+export const reviewLabel = (time: number, isFrame = true): string => timeLabel(time, timeDisplay(), fps(), isFrame);
 export const noteFilter = (): NoteFilter => value('review-note-filter') as NoteFilter;
 /** Whoever knows the user's name adds it. On a team board, "You" would be whoever reads it. */
 export const ownNames = openList<() => string | undefined>();

@@ -14,7 +14,7 @@ export function installTimeline(): void {
   const strip = timelineStrip(byId('review-markers'), {
     label: reviewLabel,
     isChosen: ({ id }) => id === activeComment,
-    jumpTo: ({ kind, start, id }) => jumpReview(start, kind === 'comment' ? id : undefined),
+    jumpTo: ({ kind, start, id }) => jumpReview(start, kind === 'comment' ? id : undefined, kind === 'drawing'),
   });
   const work = {
     draw(): void {

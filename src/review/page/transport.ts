@@ -42,7 +42,7 @@ function updateReviewPlayback(): void {
   const { muted, volume, loop, playbackRate } = player;
   const isSilent = muted || volume === 0;
   const comes = loads() ? 'Loading… ' : '';
-  say(byId('review-time'), 'textContent', `${comes}${reviewLabel(time)} / ${reviewLabel(length)}`);
+  say(byId('review-time'), 'textContent', `${comes}${reviewLabel(time)} / ${reviewLabel(length, false)}`);
   keepIcon(byId('review-play'), isPlaying ? 'pause' : 'play', isPlaying ? 'Pause' : 'Play');
   keepIcon(byId('review-mute'), isSilent ? 'mute' : 'sound', isSilent ? 'Unmute video' : 'Mute video');
   say(byId('review-mute'), 'ariaPressed', String(isSilent));
@@ -144,9 +144,9 @@ function installHandle(id: string, side: 'start' | 'end'): void {
     if (!handle.hasPointerCapture(pointerId)) return;
     // The slider is wider, by the width of its knob.
     const { left, width } = byId('review-markers').getBoundingClientRect();
-    setReviewBoundary(side, clamp((clientX - left) / width, 0, 1) * (duration() ?? 0));
+    setReviewBoundary(side, clamp((clientX - left) / width, 0, 1) * (duration() ?? 0), false);
   });
-  byArrows(handle, (by) => setReviewBoundary(side, (range[side] ?? 0) + by / fps()));
+  byArrows(handle, (by) => setReviewBoundary(side, (range[side] ?? 0) + by / fps(), false));
 }
 
 function byArrows(control: HTMLElement, step: (by: 1 | -1) => void): void {

@@ -1,6 +1,6 @@
 // Drawing with the pen, the highlighter, the arrow and the shapes. What is drawn joins the board at the release.
 
-import { drawingSeconds, drawingStretch, seekPoint } from '../../../media/time.ts';
+import type { TimedDrawing } from '../../../media/time.ts';
 import { attachmentPoint } from '../../../model/drawings.ts';
 import { requireRoom } from '../../../model/room.ts';
 import { type Annotation, type AnnotationType, type Item, limits, type Point } from '../../../model/scene.ts';
@@ -16,13 +16,11 @@ import { attachesDrawings, shapeFill, shapeKind, tool, toolOpacity } from '../bo
 import { touched } from '../board/touched.ts';
 import { renderAnnotations } from '../view/drawings.ts';
 import { hitItem } from '../view/targets.ts';
-import { playerOf, playhead } from '../view/timed-drawings.ts';
 import type { Gesture, Start } from './gesture.ts';
 import { slack } from './move-items.ts';
 
-/** The review says which frame it shows, how long a drawing on it lasts, and how many frames make a second. */
-export type DrawingTime = { readonly playhead: number; readonly seconds: number; readonly fps: number };
-export const drawingTimes = openList<() => DrawingTime>();
+/** The review stops its video, and says when a drawing on the frame that is seen shows. */
+export const drawingTimes = openList<() => TimedDrawing>();
 
 const setting = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
 
@@ -49,7 +47,7 @@ export function createAnnotation(type: AnnotationType, at: Point): Annotation {
     baseWidth: parent?.w ?? null,
     opacity: toolOpacity() / 100,
     page: null,
-    ...(parent?.type === 'video' && timeOn(parent)),
+    ...(parent?.type === 'video' && [...drawingTimes][0]?.()),
   };
   showNew(drawing);
   return drawing;
@@ -59,18 +57,6 @@ function canvasAt(at: Point): Item | undefined {
   if (reviewId) return scene.items.find(({ id, type }) => id === reviewId && (type === 'video' || type === 'image'));
   const item = attachesDrawings ? hitItem(at) : undefined;
   return item?.type === 'image' ? item : undefined;
-}
-
-/** The video stops at the frame that is drawn on. At its very end there is none: it steps back to the last. */
-function timeOn(video: Item): Pick<Annotation, 'videoStart' | 'videoEnd'> {
-  const player = playerOf(video.id);
-  const [settings] = [...drawingTimes].map((answer) => answer());
-  player?.pause();
-  const { seconds, fps } = settings ?? { seconds: drawingSeconds(1, 'frames'), fps: 24 };
-  const time = settings?.playhead ?? playhead(video).time;
-  const stretch = drawingStretch(time, player?.duration ?? Number.NaN, seconds, fps);
-  if (player && time >= stretch.videoEnd) player.currentTime = seekPoint(stretch.videoStart, fps);
-  return stretch;
 }
 
 /** How a board point is kept by drawings on that item, or on the board itself. */

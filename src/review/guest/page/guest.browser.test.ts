@@ -68,11 +68,7 @@ test('a guest goes through a video frame by frame and comments on the one that s
   await expect.poll(() => page.locator('.comment.active').count()).toBe(1);
 });
 
-test.each([
-  ['23.976', { rate: [24_000, 1001], frames: 150 }],
-  ['50, beginning late', { rate: [50_000, 1000], frames: 300, late: 0.013 }],
-  ['59.94, in pieces', { rate: [60_000, 1001], frames: 300, fragmented: true }],
-] as const)('at %s frames a second, he steps from frame to frame without having played', async (_, film) => {
+async function openFilm(film: Parameters<typeof countedFilm>[0]): Promise<Page> {
   const path = join(await mkdtemp(join(tmpdir(), 'film-')), 'film.mp4');
   await writeFile(path, countedFilm(film));
   link = await publishReview(mara, [{ path, type: 'video' }]);
@@ -80,6 +76,15 @@ test.each([
   pages.push(page);
   await page.goto(link.url);
   await expect.poll(() => page.locator('#length').textContent()).not.toBe('0:00');
+  return page;
+}
+
+test.each([
+  ['23.976', { rate: [24_000, 1001], frames: 150 }],
+  ['50, beginning late', { rate: [50_000, 1000], frames: 300, late: 0.013 }],
+  ['59.94, in pieces', { rate: [60_000, 1001], frames: 300, fragmented: true }],
+] as const)('at %s frames a second, he steps from frame to frame without having played', async (_, film) => {
+  const page = await openFilm(film);
   const { x, y, width, height } = (await page.locator('#position').boundingBox())!;
   await page.mouse.click(x + width * 0.4, y + height / 2);
   await expect.poll(() => shownNumber(page)).not.toBe(0);
@@ -91,6 +96,44 @@ test.each([
   await post(page, 'This edge.');
   const [{ time } = { time: 0 }] = await threads();
   expect(Math.round((time * film.rate[0]) / film.rate[1]) % countedFrames).toBe((from + 4) % countedFrames);
+});
+
+test.each([
+  ['that come off the beat', { rate: [25_000, 1000], frames: 150, off: 0.0015 }],
+  ['at 29.98 a second', { rate: [29_980, 1000], frames: 150 }],
+] as const)('of frames %s, he sees each, and drawings where their marks lead', async (_, film) => {
+  const page = await openFilm(film);
+  const drawn: number[] = [];
+  const strokes = () => page.locator('.ink path').count();
+  for (let frame = 0; frame < 30; frame++) {
+    await expect.poll(() => shownNumber(page)).toBe(frame);
+    if (frame % 3 === 1) {
+      await page.click('#draw');
+      const { x, y, width, height } = (await page.locator('#picture').boundingBox())!;
+      await page.mouse.move(x + width * 0.3, y + height * 0.5);
+      await page.mouse.down();
+      await page.mouse.move(x + width * 0.5, y + height * 0.4);
+      await page.mouse.up();
+      await page.click('#pen-done');
+      await post(page, `Frame ${frame}!`);
+      drawn.push(frame);
+      await page.locator('#stage').focus();
+    }
+    await page.keyboard.press('ArrowRight');
+  }
+  await page.reload();
+  // With all comments in view.
+  await page.setViewportSize({ width: 1360, height: 2400 });
+  for (const at of [9, 0, 5, 1, 8, 2, 7, 3, 6, 4]) {
+    await page
+      .locator('.comment', { hasText: `Frame ${drawn[at]}!` })
+      .locator('.at')
+      .click();
+    const frame = drawn[at]!;
+    // Each lasts a second.
+    const seen = drawn.filter((other) => other <= frame && ((frame - other) * film.rate[1]) / film.rate[0] < 0.97);
+    await expect.poll(async () => [await shownNumber(page), await strokes()]).toEqual([frame, seen.length]);
+  }
 });
 
 test('he comments on a stretch, draws on a frame, and replies', async () => {

@@ -9,7 +9,7 @@ import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import type { GuestThread } from '../../links/guests.ts';
 import { type Line, lineBase, linesOf, strokeLimits } from '../../links/threads.ts';
-import { moved, pause, playhead } from './playback.ts';
+import { frame, moved, pause } from './playback.ts';
 import { chosen, fileShown, shown, threadsChanged, threadsOn } from './review.ts';
 import { surface, surfaceChanged, video } from './stage.ts';
 
@@ -45,7 +45,7 @@ export function draw(isOn: boolean): void {
 function isSeen({ id, time, end_time: end, isDrawing: isAlone }: GuestThread): boolean {
   if (!video) return isAlone || !chosen || chosen === id;
   const length = end !== null && end > time ? end - time : 1;
-  return activeAt({ videoStart: time, videoEnd: time + length }, playhead());
+  return activeAt({ videoStart: time, videoEnd: time + length }, frame());
 }
 
 let drawn = '';

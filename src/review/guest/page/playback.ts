@@ -1,7 +1,7 @@
 // Playing a video and going through it frame by frame, with what was said and drawn as marks above its timeline.
 
 import { framePlayer, playerNews } from '../../../media/page/frame-player.ts';
-import { filmBegin, followFrames, shownTime } from '../../../media/page/shown-frames.ts';
+import { followFrames, frameLength } from '../../../media/page/shown-frames.ts';
 import { timeLabel } from '../../../media/time.ts';
 import { announcement, hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
@@ -17,23 +17,21 @@ import { surfaceChanged, video } from './stage.ts';
 export const moved = announcement();
 
 const rates = [60, 59.94, 50, 30, 29.97, 25, 24, 23.976];
-/** No browser knows the rate of a video; its frames tell it. */
-let fps = 24;
+/** No browser knows the rate of a video, but two frames that follow each other tell it. */
+function fps(): number {
+  const length = video ? frameLength(video) : 1 / 24;
+  return rates.reduce((best, rate) => (Math.abs(1 / rate - length) < Math.abs(1 / best - length) ? rate : best));
+}
+/** Such frames were seen. */
 let isMeasured = false;
 
-const frames = framePlayer({
-  player: () => video,
-  fps: () => fps,
-  moved: () => moved.tell(),
-});
-export const { duration, playhead, seek, pause } = frames;
+const frames = framePlayer({ player: () => video, fps, moved: () => moved.tell() });
+export const { duration, frame, playhead, pause } = frames;
 
 // A browser that refuses shows it: the button still says "Play".
 const toggle = (): Promise<void> => frames.toggle().catch(() => {});
 
 let stepping: Promise<void> | undefined;
-/** A player that has not arrived after so many milliseconds doesn't tell the rate. */
-const patience = 5000;
 
 /** To the next frame (1), or the one before (-1). */
 async function step(by: 1 | -1): Promise<void> {
@@ -43,39 +41,21 @@ async function step(by: 1 | -1): Promise<void> {
   frames.step(by);
 }
 
-/** Looks at which time after a frame the next one shows. Each look may take long, where a film has few whole frames. */
+/** Looks for frames that follow each other. Each look may take long, where a film has few whole frames. */
 async function measure(): Promise<void> {
   const player = video;
-  if (!player || !('requestVideoFrameCallback' in player)) return;
-  await frames.arrived();
-  const back = playhead();
-  const wait = (time: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, time));
-  /** A browser that shows the frame already tells of none. */
-  const rest = async (): Promise<void> => {
-    for (const end = performance.now() + patience; player.seeking && performance.now() < end; ) await wait(20);
-    await wait(400);
+  const back = frames.destination();
+  const look = async (time: number): Promise<number> => {
+    if (player === video) frames.seek(time);
+    await frames.arrived();
+    return frame().begin;
   };
-  /** The time of the frame that shows there. */
-  const frameNear = async (time: number): Promise<number> => {
-    const told = new Promise((resolve) => player.requestVideoFrameCallback(resolve));
-    player.currentTime = filmBegin(player) + time;
-    await Promise.race([told, rest()]);
-    return shownTime(player);
-  };
-  const first = await frameNear(Math.max(0, Math.min(back, (duration() ?? 0) - 0.2)) + 0.001);
-  const next = await frameNear(first + 1 / 24 + 0.002);
+  const first = await look(Math.max(0, Math.min(back, (duration() ?? 0) - 0.2)));
+  const next = await look(first + 1 / 24);
   // At 50 and more frames a second, there is one between them.
-  const between = await frameNear((first + next) / 2 + 0.002);
-  const length = between - first > 0.004 ? between - first : next - first;
-  if (player !== video) return;
-  if (length > 0.004) takeRate(length);
-  isMeasured = true;
-  seek(back);
-}
-
-function takeRate(length: number): void {
-  fps = rates.reduce((best, rate) => (Math.abs(1 / rate - length) < Math.abs(1 / best - length) ? rate : best));
-  isMeasured = true;
+  await look((first + next) / 2);
+  await look(back);
+  isMeasured = player === video;
 }
 
 /** Shows the moment of a thread, and chooses it if it is a comment. */
@@ -84,29 +64,18 @@ export function jumpTo(id: string): void {
   if (!thread) return;
   if (video) {
     pause();
-    seek(thread.time);
+    // A drawing shows from the first frame on that begins then.
+    frames.seek(thread.time, thread.strokes.length > 2);
   }
   choose(thread.isDrawing ? undefined : id);
 }
 
 function follow(player: HTMLVideoElement): void {
   for (const type of playerNews) player.addEventListener(type, () => player === video && moved.tell());
-  player.addEventListener('seeked', () => player === video && frames.goOn());
   player.addEventListener('pause', () => player === video && frames.stay());
-  let last = 0;
-  let shortest = Infinity;
-  fps = 24;
   isMeasured = false;
-  const told = (time: number): void => {
-    const length = time - last;
-    last = time;
-    if (!player.paused && length > 0.01 && length < shortest - 0.0005) {
-      shortest = length;
-      takeRate(length);
-    }
-    if (player === video) moved.tell();
-  };
-  followFrames(player, told, true);
+  player.addEventListener('frame', () => (isMeasured ||= player === video && !player.paused));
+  followFrames(player, true);
 }
 
 function entries(): Entry[] {
@@ -139,7 +108,7 @@ function draw(): void {
 
 export function installPlayback(): void {
   const strip = timelineStrip(byId('marks'), {
-    label: timeLabel,
+    label: (time) => timeLabel(time),
     isChosen: ({ id }) => id === chosen,
     jumpTo: ({ id }) => jumpTo(id),
     look: ({ id }) => (threads.get(id)?.origin === 'app' ? 'team' : ''),
@@ -171,7 +140,7 @@ export function installPlayback(): void {
   on('medium', 'click', () => !document.body.classList.contains('drawing') && toggle());
   on('position', 'input', () => {
     pause();
-    seek(byId<HTMLInputElement>('position').valueAsNumber);
+    frames.seek(byId<HTMLInputElement>('position').valueAsNumber);
   });
   on('mute', 'click', (player) => (player.muted = !player.muted));
   on('volume', 'input', (player) => {
