@@ -13,7 +13,7 @@ import {
 } from '../src/model/scene.ts';
 import { chain } from '../src/model/scene-index.ts';
 import { startOf } from '../src/model/start-of.ts';
-import { shiftRuns } from '../src/text/runs.ts';
+import { formatRange, shiftRuns } from '../src/text/runs.ts';
 
 const flag = fc.boolean();
 const place = fc.integer({ min: -20, max: 20 }).map((steps) => steps * 25);
@@ -179,6 +179,7 @@ function write(record: Partial<Item>, at: number, word: string): void {
     const { text = '', textRuns } = record;
     record.text = withWord(text);
     if (textRuns) record.textRuns = [...shiftRuns(textRuns, text, record.text)];
+    if (at > 4) record.textRuns = [...formatRange(record.textRuns, at - 4, at + 1, 'italic', true)];
   }
 }
 

@@ -11,6 +11,7 @@ import { moveLayer, normalizeLayers } from '../model/layers.ts';
 import { changeRow, checklistName, checklistText } from '../model/rows.ts';
 import { type ChecklistRow, collections, type Item, type ReviewComment, type Scene } from '../model/scene.ts';
 import { validateScene } from '../model/scene-validation.ts';
+import { formatRange, shiftRuns } from '../text/runs.ts';
 import { heard, type Live, merged, type News, opened, unsent, withMedia } from './live.ts';
 
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
@@ -353,6 +354,34 @@ test('two who write at the same place, a few letters at a time, keep their sente
     ),
     { numRuns: 1000 },
   );
+});
+
+test('styles of two who work on a text at the same moment stay with their words, and so do those that are taken back', () => {
+  const style = (key: 'bold' | 'italic', word: string) => (scene: Scene) => {
+    const plan = at(scene, 'plan');
+    const start = plan.text!.indexOf(word);
+    plan.textRuns = [...formatRange(plan.textRuns, start, start + word.length, key, true)];
+  };
+  const write = (scene: Scene) => {
+    const plan = at(scene, 'plan');
+    const text = `Or this: ${plan.text}`;
+    Object.assign(plan, { text, textRuns: [...shiftRuns(plan.textRuns, plan.text!, text)] });
+  };
+  const styled = (scene: Shared) => {
+    const { text, textRuns = [] } = at(scene, 'plan');
+    return textRuns.map(({ key, start, end }) => `${key} ${text!.slice(start, end)}`).toSorted();
+  };
+  for (const isFirst of [true, false]) {
+    const service = new Service(board({ items: [item('plan', { type: 'note', text: 'Oak and ash' })] }));
+    const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];
+    ann.edit(style('bold', 'ash'));
+    bob.edit(write);
+    bob.edit(style('italic', 'Oak'));
+    const order = isFirst ? [ann, bob] : [bob, ann];
+    expect(styled(settled(service, order))).toEqual(['bold ash', 'italic Oak']);
+    ann.travel('undo');
+    expect(styled(settled(service, order))).toEqual(['italic Oak']);
+  }
 });
 
 test('an undo never brings back a drawing whose picture is gone', () => {

@@ -103,7 +103,7 @@ function withWritten(seen: Shared, change: Change): Change {
   if (!record) return change;
   const since = (before: unknown, now: unknown): Stretch | undefined =>
     isText(before) && isText(now) && before !== now ? newIn(before, now) : undefined;
-  const written = since(fields(record)['text'], had['text']);
+  const written = isText(set['text']) && since(fields(record)['text'], had['text']);
   const before = wordsIn(record);
   const parts = [...wordsIn(had)].flatMap(([part, words]) => {
     const stretch = since(before.get(part), words);

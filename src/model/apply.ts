@@ -7,7 +7,7 @@ import { hasNewWords, isStretch, merge } from './merging.ts';
 import { type Move, moved } from './moves.ts';
 import { fields, isList, isText } from './reading.ts';
 import { checklistName, checklistText } from './rows.ts';
-import { type Checklist, type Collection, collections, type Scene, type TextRun } from './scene.ts';
+import { type Checklist, type Collection, collections, limits, type Scene, type TextRun } from './scene.ts';
 import { own, type Shared, same } from './shared.ts';
 import { begunWork, mergeText, runsAfter, type Stretch, type Work } from './text-merging.ts';
 
@@ -145,14 +145,15 @@ function isDrawnSince(had: Fields | undefined, id: string, annotations: ListInWo
 const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);
 
 /** The record with the fields written whose guards hold; the same record if that changes nothing. */
-function edit(record: Fields, { set = {}, unset = [], expected, had, written, writtenIn }: Change, work: Work): Fields {
+function edit(record: Fields, change: Change, work: Work): Fields {
+  const { set = {}, unset = [], expected, had, written, writtenIn } = change;
   if (typeof set !== 'object' || !Array.isArray(unset) || !(written === undefined || isStretch(written)))
     throw new Error('Invalid board change.');
   let edited: Record<string, unknown> | undefined;
   /** The rows of several people. */
   let rows: unknown;
-  /** What several people have written. */
-  let text: string | undefined;
+  /** Several people have written the text. */
+  let isMixed = false;
   /** Without a value the field goes. */
   const write = (field: string, value?: unknown): void => {
     const guard = own(expected, field) as { value?: unknown; absent?: true } | undefined;
@@ -168,7 +169,7 @@ function edit(record: Fields, { set = {}, unset = [], expected, had, written, wr
       : texts
         ? mergeText(...(texts as [string, string, string]), !!guard, written, work)
         : merge(base, value ?? [], before, { isUndo: !!guard, work, written: writtenIn });
-    if (texts && isMerged) text = next as string;
+    if (texts && isMerged) isMixed = true;
     if (field === 'checklist' && !same(next, value)) rows = next;
     if (value === undefined && (!isMerged || same(next, []))) {
       if (Object.hasOwn(now, field)) delete (edited ??= { ...record })[field];
@@ -179,16 +180,38 @@ function edit(record: Fields, { set = {}, unset = [], expected, had, written, wr
   // The sender made the text and the name after his own rows.
   if (isChecklist(rows))
     edited = { ...(edited ?? record), text: checklistText({ checklist: rows }), name: checklistName(rows) };
-  else if (edited && text !== undefined) followText(edited, set, record, work);
+  else if (isMixed || own(had, 'textRuns') !== undefined) {
+    const textRuns = stylesIn(edited ?? record, record, change, work);
+    if (textRuns && !same(textRuns, (edited ?? record)['textRuns'])) edited = { ...(edited ?? record), textRuns };
+  }
   return edited ?? record;
 }
 
-/** The styles of whoever set them last, where their words stand now. */
-function followText(edited: Record<string, unknown>, set: Fields, record: Fields, work: Work): void {
-  const { text, textRuns } = edited;
-  const from = textRuns === set['textRuns'] ? set['text'] : record['text'];
-  if (from !== text && isStyles(textRuns))
-    edited['textRuns'] = runsAfter(textRuns, from as string, text as string, work);
+/** The styles that I have set, and those that others have set meanwhile, where their words stand in the text by `now`. */
+function stylesIn(
+  now: Fields,
+  record: Fields,
+  { set, unset, had }: Change,
+  work: Work,
+): readonly TextRun[] | undefined {
+  const { text } = now;
+  const along = (runs: unknown, from: unknown): readonly TextRun[] => {
+    if (!isStyles(runs)) return [];
+    return isText(from) && isText(text) && from !== text ? runsAfter(runs, from, text, work) : runs;
+  };
+  const [was, is, theirs] = [had, set, record].map((fields) => own(fields, 'textRuns'));
+  if (!isStyles(now['textRuns'])) return undefined;
+  if (is === undefined && !unset?.includes('textRuns')) return along(theirs, record['text']);
+  const mine = along(is, own(set, 'text') ?? own(had, 'text'));
+  if (was === undefined || same(was, theirs)) return mine;
+  const [before, others] = [along(was, own(had, 'text')), along(theirs, record['text'])];
+  const isIn = (runs: readonly TextRun[]) => {
+    const all = new Set(runs.map((run) => JSON.stringify(run)));
+    return (run: TextRun): boolean => all.has(JSON.stringify(run));
+  };
+  const [wasThere, isMine, isTheirs] = [isIn(before), isIn(mine), isIn(others)];
+  const left = others.filter((run) => isMine(run) || !wasThere(run));
+  return [...left, ...mine.filter((run) => !wasThere(run) && !isTheirs(run))].slice(-limits.runs);
 }
 
 const isStyles = (value: unknown): value is readonly TextRun[] =>

@@ -144,7 +144,9 @@ const untouched = (from: Fields, { set, unset }: Change): Fields =>
 /** The lists that an edit changes in a record, as they were. */
 function listsIn(from: Fields, { set = {}, unset = [] }: Change): Fields | undefined {
   const had = mergedFields.flatMap((field) => {
-    if (!Object.hasOwn(set, field) && !unset.includes(field)) return [];
+    const isChanged = (field: string): boolean => Object.hasOwn(set, field) || unset.includes(field);
+    // Styles say where their words stood.
+    if (!isChanged(field) && !(field === 'text' && isChanged('textRuns'))) return [];
     // The first comment makes its list.
     const was = own(from, field) ?? (Array.isArray(set[field]) ? [] : undefined);
     return was === undefined ? [] : [[field, was]];

@@ -11,8 +11,11 @@ import { mergeText, type Stretch, type Work } from './text-merging.ts';
 
 type Entry = Fields & { readonly id: string };
 
-/** The fields that hold them, and the text. */
-export const mergedFields: readonly string[] = ['videoComments', 'reviewComments', 'checklist', 'widget', 'text'];
+/** The fields that hold them, and the text with its styles. */
+export const mergedFields: readonly string[] = [
+  ...['videoComments', 'reviewComments', 'checklist', 'widget'],
+  ...['text', 'textRuns'],
+];
 
 /** The texts in them, which are merged word by word, and how long they may be. */
 const texts = new Map([
