@@ -21,7 +21,7 @@ import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
 import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
 import { allTables, collectionChange } from '../state/all-tables.ts';
-import { isLocked, mutate, prepare, state, table } from '../state/tables.ts';
+import { isLocked, mutate, prepare, refresh, state, table } from '../state/tables.ts';
 
 const silence = 'skip-linked-delete-warning';
 
@@ -187,7 +187,8 @@ export async function linkSelected(): Promise<void> {
   const [item] = selectedItems();
   const object: BoardLink | undefined = group ? { id: group.id, kind: 'group' } : item && { id: item.id, kind: 'item' };
   if (!object) return;
-  await prepare();
+  // With the records that others have made meanwhile.
+  await (state ? refresh() : prepare());
   if (!state?.table) throw new Error('Create a table on this board first.');
   if (isLocked()) return;
   const { tableId } = state;

@@ -1,7 +1,7 @@
 // The record whose details are open beside the view.
 
 import { announcement } from '../../../page/announcement.ts';
-import { flush, getWorkspace, selectTable, state, table, tablesChanged } from './tables.ts';
+import { flush, getWorkspace, isOpen, selectTable, state, table, tablesChanged } from './tables.ts';
 
 /** Its id, or ''. */
 export let openRecordId = '';
@@ -32,8 +32,8 @@ export async function openTableRecord(tableId: string, recordId: string): Promis
   const { tables } = await getWorkspace().refresh();
   if (!tables.some(({ id }) => id === tableId)) throw new Error('This table is no longer available.');
   await selectTable(tableId);
-  // He has chosen another meanwhile.
-  if (state?.tableId !== tableId) return;
+  // He has gone on meanwhile.
+  if (!isOpen || state?.tableId !== tableId) return;
   if (!table().rows.some(({ id }) => id === recordId))
     throw new Error('This record is no longer available. Refresh notifications.');
   await openRecord(recordId);

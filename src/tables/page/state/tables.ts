@@ -234,17 +234,20 @@ function toldStored(): void {
   tableStored.tell({ ...(before && { before }), after });
 }
 
-/** Opens the panel with the table that was open last. */
-export async function load(): Promise<void> {
+/** Opens the panel at once, though what it is to show may take its time: whoever closes it meanwhile is left alone. */
+async function openWith(read: (workspace: TableWorkspace) => Promise<WorkspaceState>): Promise<void> {
   setOpen(true);
   try {
-    if (await reading(newest)) toldStored();
+    if (await reading(read)) toldStored();
   } catch (error) {
     // There is nothing to show.
     if (!state) close();
     throw error;
   }
 }
+
+/** Opens the panel with the table that was open last. */
+export const load = (): Promise<void> => openWith(newest);
 
 /** Others may have made the first table since the list was read. */
 async function newest(from: TableWorkspace): Promise<WorkspaceState> {
@@ -256,9 +259,7 @@ async function newest(from: TableWorkspace): Promise<WorkspaceState> {
 
 export async function selectTable(tableId: string): Promise<void> {
   await flush();
-  if (!(await reading((from) => from.select(tableId)))) return;
-  setOpen(true);
-  toldStored();
+  await openWith((from) => from.select(tableId));
 }
 
 /**
@@ -450,7 +451,7 @@ export async function retryTables(...decision: Parameters<TableWorkspace['retry'
 
 /** Takes the newest state, after something else than `mutate` has changed the tables. */
 export async function refresh(): Promise<void> {
-  await show(openTables(), (from) => from.current(true));
+  await show(openTables(), newest);
 }
 
 const interval = 5000;
