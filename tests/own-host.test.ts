@@ -68,10 +68,16 @@ test.runIf(process.platform === 'linux')(
     await ilse.join({ code, name: 'Ilse' });
     killPrograms(folder);
     await expect.poll(() => events.filter(({ type }) => type === 'snapshot').length, { timeout: 20_000 }).toBe(2);
+    // What the last one may have carried out can't be sent to the next, and whoever has sent it learns so at once.
+    killPrograms(folder);
+    await ilse.publish({ id: 'edit', changes: [{ collection: 'items', id: 'gone', remove: true }] });
+    const offline = () => events.filter(({ type }) => type === 'offline').length;
+    await expect.poll(offline, { timeout: 8000 }).toBe(1);
+    await expect.poll(() => events.filter(({ type }) => type === 'snapshot').length, { timeout: 20_000 }).toBe(3);
     mara.leave();
     killPrograms(folder);
     expect(await mara.resume()).toMatchObject({ name: 'Chairs', hosting: true });
-    expect(events.filter(({ type }) => type === 'offline')).toEqual([]);
+    expect(offline()).toBe(1);
     for (const each of [mara, ilse]) each.leave();
   },
 );

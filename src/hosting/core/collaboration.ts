@@ -7,6 +7,8 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { WebSocket } from 'ws';
 import type { Exchange, Route } from '../../bridge/route.ts';
+import { statusOf } from '../../cloud/core/api.ts';
+import { Unanswered } from '../../cloud/core/cloud-fetch.ts';
 import { type Attempt, type Line, unlessSilent } from '../../cloud/core/or-without.ts';
 import { endingWith, giveUp, longestSilence, tooLate } from '../../cloud/core/steadily.ts';
 import type { News } from '../../cloud/live.ts';
@@ -435,8 +437,10 @@ export class Collaboration {
         this.#options.emit({ type: 'snapshot', revision, scene, assets });
         this.#media?.resume();
         return;
-      } catch {
+      } catch (error) {
         if (signal.aborted) return;
+        // Who says no once will say it again.
+        if (!(error instanceof Unanswered) || statusOf(error) === 401) break;
       }
     this.#lose();
   }
