@@ -142,3 +142,42 @@ for (const [name, scene, open] of written)
     await page.mouse.click(1100, 750);
     expect(JSON.stringify(await board.scene())).toContain('"Today: Ring Ilse!,"');
   });
+
+test.each([
+  ['in a note that is open', 'florist', 'End Control+Shift+ArrowLeft'],
+  ['in all of a note', 'See the florist', 'Escape'],
+])(
+  'who looks elsewhere for the address of a link gets it on the words that he has chosen: %s',
+  async (_, words, choose) => {
+    await board.show({ items: [item('n', { type: 'note', text: 'See the florist', x: 500, y: 200 })] });
+    await board.click('n');
+    await keys(choose)();
+    if (!(await page.isVisible('#text-format [data-command=link]')))
+      await page.click('#text-format [data-command=more]');
+    await page.click('#text-format [data-command=link]');
+    await page.evaluate(() => {
+      document.hasFocus = () => false;
+      dispatchEvent(new Event('blur'));
+    });
+    await pass(5000);
+    await page.evaluate(() => {
+      const write = (): void => {
+        if (busy.busy()) return void setTimeout(write, 20);
+        const [set, had] = [{ text: 'Today: See the florist' }, { text: 'See the florist' }];
+        const changes = [{ collection: 'items', id: 'n', set, had }] as const;
+        boardEdits.receive(accepting.accepted(boardEdits.now(), changes).board);
+      };
+      write();
+      document.hasFocus = () => true;
+      dispatchEvent(new Event('focus'));
+    });
+    await page.fill('#text-link-url', 'https://florist.example/');
+    await keys('Enter')();
+    await page.mouse.click(1100, 750);
+    const linked = async () => {
+      const { text, textRuns = [] } = (await board.scene()).items[0]!;
+      return [text, ...textRuns.map(({ start, end }) => text!.slice(start, end))];
+    };
+    await expect.poll(linked).toEqual(['Today: See the florist', words]);
+  },
+);

@@ -5,8 +5,12 @@ import { byId } from '../../../page/elements.ts';
 import { linkAt, linkLabel, putLink } from '../../../text/link-edit.ts';
 import { storableLink } from '../../../text/links.ts';
 import type { BoardText } from '../../text-style.ts';
+import { busyWith } from '../board/busy.ts';
 import { edit } from '../board/edits.ts';
 import { editorOf, mayFormat } from './format.ts';
+
+// It is about words that stand somewhere.
+busyWith.add(() => !!document.querySelector('#text-link-dialog[open]'));
 
 export function editTextLink(text: BoardText): void {
   if (!mayFormat(text)) return;

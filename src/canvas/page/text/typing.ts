@@ -158,6 +158,8 @@ export function installTyping(pressedElsewhere: () => void): void {
 let resume: (() => void) | undefined;
 
 wentAway.hear(() => {
+  // Whoever looks for the address of a link needs the words that he has chosen for it.
+  if (isCompanion(document.activeElement)) return;
   if (typing) {
     const { record, reopen, editor } = typing;
     const { value, selectionStart, selectionEnd } = editor;
