@@ -45,7 +45,7 @@ test('a name that is chosen in a note tells that member, once; on a board of one
   await expect.poll(() => names.allTextContents()).toEqual(['Ilse', 'Ilse Berg']);
   await page.keyboard.press('Enter');
   await page.keyboard.type('first');
-  await page.keyboard.press('Control+Enter');
+  await page.keyboard.press('Escape');
   expect((await opened.scene()).items[0]!.text).toBe('@il ask @Ilse first');
   // What is written after the name belongs to the same task.
   await expect.poll(() => page.evaluate(() => tasks.length)).toBe(2);
@@ -60,6 +60,12 @@ test('a name that is chosen in a note tells that member, once; on a board of one
     targetKind: 'item',
   });
   expect(whole).toEqual({ ...task, title: '@il ask @Ilse first', notes: '@il ask @Ilse first' });
+  // And so does what he comes back for.
+  await opened.click('n');
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(', please');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.evaluate(() => tasks.at(-1)!.notes)).toBe('@il ask @Ilse first, please');
 });
 
 test('an emoji goes to where the caret was', async () => {
