@@ -199,6 +199,7 @@ const film = board({
     item('list', { type: 'note', text: '☐ milk', name: 'milk', checklist: { version: 1, items: [row('milk')] } }),
     item('clock', { type: 'note', text: 'Widget: clock', widget: { version: 1, html: '<p>', css: 'p {', js: '' } }),
     item('plan', { type: 'note', text: 'Oak?' }),
+    item('hues', { type: 'note', text: '', palette: { version: 1, colors: ['#000000', '#000000'] } }),
   ],
 });
 const at = ({ items }: Pick<Shared, 'items'>, id: string): Item => items.find((one) => one.id === id)!;
@@ -215,6 +216,11 @@ const withWord = (text: string, word: string, place: number): string =>
 const work: Record<string, (scene: Scene, id: string, value: number) => void> = {
   place(scene, id, value) {
     at(scene, 'film')[id.startsWith('a') ? 'x' : 'y'] = value;
+  },
+  color(scene, id, value) {
+    const hues = at(scene, 'hues');
+    const colors = hues.palette!.colors.with(id.startsWith('a') ? 0 : 1, `#00000${value}`);
+    hues.palette = { version: 1, colors };
   },
   comment(scene, id, value) {
     const film = at(scene, 'film');
@@ -289,6 +295,8 @@ test('each works as if alone: places, comments, replies, rows and words of all a
       const end = settled(service, members);
       const [a, b] = alone.map(({ now }) => now) as [Shared, Shared];
       expect([at(end, 'film').x, at(end, 'film').y]).toEqual([at(a, 'film').x, at(b, 'film').y]);
+      const [colors, ofA, ofB] = [end, a, b].map((scene) => at(scene, 'hues').palette!.colors);
+      expect(colors).toEqual([ofA![0], ofB![1]]);
       const lists: ((scene: Shared) => readonly { readonly id: string }[] | undefined)[] = [
         (scene) => at(scene, 'film').videoComments,
         (scene) => at(scene, 'film').videoComments!.find(({ id }) => id === 'first')!.replies,

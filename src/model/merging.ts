@@ -1,5 +1,5 @@
 // What several people may work on within one record: lists, such as the comments of a video or the rows of a checklist,
-// and the code of a widget. They travel whole, together with what the sender had: so what others did to other entries and
+// the code of a widget, the colours of a palette. They travel whole, together with what the sender had: so what others did to other entries and
 // words at the same moment stays.
 
 import { moved, moves } from './moves.ts';
@@ -13,7 +13,7 @@ type Entry = Fields & { readonly id: string };
 
 /** The fields that hold them, and the text with its styles. */
 export const mergedFields: readonly string[] = [
-  ...['videoComments', 'reviewComments', 'checklist', 'widget'],
+  ...['videoComments', 'reviewComments', 'checklist', 'widget', 'palette'],
   ...['text', 'textRuns'],
 ];
 
@@ -49,6 +49,9 @@ export function merge(had: unknown, mine: unknown, theirs: unknown, how: How): u
   if (same(had, theirs)) return mine;
   if (same(had, mine)) return theirs;
   if (isEntries(had) && isEntries(mine) && isEntries(theirs)) return mergeEntries(had, mine, theirs, how);
+  // Such as colours, which have nothing but their places.
+  if (isList(had) && isList(mine) && isList(theirs) && had.length === mine.length && had.length === theirs.length)
+    return had.map((was, at) => merge(was, mine[at], theirs[at], how));
   if (isObject(had) && isObject(mine) && isObject(theirs)) return mergeFields(had, mine, theirs, how);
   return how.isUndo ? theirs : mine;
 }
