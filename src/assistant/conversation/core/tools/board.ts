@@ -56,7 +56,7 @@ const editSchema = {
 
 export const editBoard: Tool = {
   description:
-    'Carries out a plan on the open board at once. Inspect the targets first. A plan is a batch to execute, not something that the user reviews: put operations that can’t share a plan into separate calls. Never create a widget unless the user explicitly asks for one.',
+    'Carries out a plan on the open board at once. Inspect the targets first. A plan is a batch to execute, not something that the user reviews: put operations that can’t share a plan into separate calls. Several equal things belong into one plan: a call that repeats another makes nothing. Never create a widget unless the user explicitly asks for one.',
   inputSchema: schema({ plan: editSchema }, ['plan']),
   plan({ args }) {
     const plan = validatePlan(args['plan']);

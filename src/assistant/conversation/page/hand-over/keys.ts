@@ -42,14 +42,14 @@ function arrive(): void {
 }
 
 function follow(event: KeyboardEvent): void {
-  // Keys can be here before the word that the page has the keyboard. The first has come too early to wait.
+  // Keys can be here before the word that the page has the keyboard. The first has come too early to wait by itself.
   const isFirst = event.isTrusted && !document.hasFocus() && !arrived;
   if (isFirst) arrive();
-  if (!isFirst && !isClosed) return;
+  const isTaken = isFirst ? !dispatchEvent(new KeyboardEvent(event.type, event)) : isClosed;
+  if (!isTaken) return;
   event.preventDefault();
   event.stopImmediatePropagation();
-  if (isFirst) dispatchEvent(new KeyboardEvent(event.type, event));
-  else passOn(event);
+  if (!isFirst) passOn(event);
 }
 
 function passOn({ type, key, code, keyCode, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
