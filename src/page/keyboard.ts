@@ -124,7 +124,11 @@ function follow(): void {
     substitute = document.activeElement;
   };
   addEventListener('pointerdown', note, true);
-  addEventListener('keydown', ({ key }) => /^(Tab|Arrow)/.test(key) && (pointed = new WeakMap()), true);
+  const forget = ({ key, target }: KeyboardEvent): void => {
+    // Who goes through an open list stays in it.
+    if (/^(Tab|Arrow)/.test(key) && !(target instanceof HTMLOptionElement)) pointed = new WeakMap();
+  };
+  addEventListener('keydown', forget, true);
   addEventListener('focusin', (event) => {
     const instead = pointed.get(event.target!);
     if (instead) return instead();

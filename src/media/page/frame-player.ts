@@ -3,7 +3,7 @@
 
 import { clamp } from '../../model/clamp.ts';
 import { type Frame, frameTime, reach } from '../time.ts';
-import { filmBegin, findBegin, frameLength, shownFrame } from './shown-frames.ts';
+import { filmBegin, findBegin, frameLength, heard, shownFrame } from './shown-frames.ts';
 import { knownLength } from './video-length.ts';
 
 type Watched = {
@@ -200,12 +200,6 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
 
   return { duration, frame, playhead, destination, isUnderWay, loads, seek, arrived, toggle, pause, stay, step };
 }
-
-const heard = (player: HTMLVideoElement, news: string, patience: number): Promise<void> =>
-  new Promise((resolve) => {
-    player.addEventListener(news, () => resolve(), { once: true });
-    setTimeout(resolve, patience);
-  });
 
 /** What a player tells of itself. These events don't bubble, but can be heard on their way down. */
 export const playerNews = [

@@ -69,18 +69,19 @@ const isBeginKnown = ({ currentSrc }: HTMLVideoElement): boolean => begins.has(c
 /** For a player that has left the beginning before it told of it: another one looks. */
 export async function findBegin(player: HTMLVideoElement): Promise<void> {
   const { currentSrc, crossOrigin } = player;
-  if (!currentSrc || begins.has(currentSrc)) return;
+  if (!currentSrc || isBeginKnown(player) || !('requestVideoFrameCallback' in player)) return;
   const scout = document.createElement('video');
-  if (!('requestVideoFrameCallback' in scout)) return;
-  Object.assign(scout, { muted: true, crossOrigin, preload: 'auto' });
-  const begin = await new Promise<number>((resolve) => {
-    const giveUp = (): void => resolve(filmBegin(player));
-    setTimeout(giveUp, patience);
-    scout.addEventListener('error', giveUp);
-    scout.requestVideoFrameCallback((_, { mediaTime }) => resolve(mediaTime));
-    scout.src = currentSrc;
-  });
-  begins.set(currentSrc, begin);
+  followFrames(scout, true);
+  Object.assign(scout, { muted: true, crossOrigin, preload: 'auto', src: currentSrc });
+  await heard(scout, 'frame', patience);
+  if (!begins.has(currentSrc)) begins.set(currentSrc, 0);
   scout.removeAttribute('src');
   scout.load();
 }
+
+/** Resolves when the player tells that, or after so many milliseconds. */
+export const heard = (player: HTMLVideoElement, news: string, patience: number): Promise<void> =>
+  new Promise((resolve) => {
+    player.addEventListener(news, () => resolve(), { once: true });
+    setTimeout(resolve, patience);
+  });

@@ -50,8 +50,9 @@ export function renderReview(): void {
   byId('review-empty').hidden = notes.length > 0;
   byId('review-show-resolved').hidden = !hasResolved;
   say(byId('review-count'), 'textContent', String(notes.length));
-  const gone = `${isolated(item.name)} was removed from the board. What you post brings it back.`;
-  say(byId('review-name'), 'textContent', isThere(review) ? item.name : gone);
+  const gone = !isThere(review) && `${isolated(item.name)} was removed from the board. What you post brings it back.`;
+  say(byId('review-name'), 'textContent', gone || item.name);
+  byId('review-name').classList.toggle('gone', !!gone);
   byId<HTMLButtonElement>('review-add').disabled = !isEditable();
   list.show(rows);
   reviewRendered.tell(review);

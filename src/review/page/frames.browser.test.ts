@@ -299,11 +299,17 @@ test('a text that belongs to another frame is not in the way of the next one', a
 
 test('a list that was chosen from with the pointer leaves the arrows to the player, too', async () => {
   await open(60);
-  await board.page.click('#review-fps');
-  await board.page.click('#review-fps option:nth-of-type(7)');
-  await press('ArrowRight');
-  expect(await board.page.inputValue('#review-fps')).toBe('59.94');
-  await expect.poll(label).toBeGreaterThan(0);
+  const choices = [
+    ['59.94', () => board.page.click('#review-fps option:nth-of-type(7)')],
+    ['60', () => press('ArrowDown').then(() => press('Enter'))],
+  ] as const;
+  for (const [at, [rate, choose]] of choices.entries()) {
+    await board.page.click('#review-fps');
+    await choose();
+    await press('ArrowRight');
+    expect(await board.page.inputValue('#review-fps')).toBe(rate);
+    await expect.poll(label).toBe(at + 1);
+  }
 });
 
 test('Space pressed twice right after a jump leaves the video where it is', async () => {
