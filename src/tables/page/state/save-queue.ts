@@ -2,6 +2,7 @@
 // now, as far as it fits; the rest is set aside for the user. After any other failure the queue stands still until somebody
 // retries, and what storage may have taken already is sent again unchanged.
 
+import { fields, isList } from '../../../model/reading.ts';
 import { isSameTable, isUnchanged } from '../../changes/canonical-table.ts';
 import { renamesBetween } from '../../changes/meaning.ts';
 import { fitting, partsOf, type Unfit, unfitting, withParts } from '../../changes/parts.ts';
@@ -58,6 +59,19 @@ export class SaveQueue {
   /** The newest version that isn't stored yet; null if it is to be deleted, `undefined` if nothing is to be done to it. */
   latest(tableId: string): StoredTable | null | undefined {
     return this.#drafts.pending.findLast(({ changes }) => changes.has(tableId))?.changes.get(tableId);
+  }
+
+  /** The table with all that waits on top of what others have made of it meanwhile. */
+  onTopOf(stored: StoredTable): StoredTable | null {
+    const { revisions } = this.#host.tables;
+    const steps = stepsOf(this.#drafts.pending, stored.id);
+    const [first, ...others] = steps;
+    if (!first) return stored;
+    const isSame = first.from === stored || (!!first.from && revisions.get(first.from) === revisions.get(stored));
+    if (isSame && !others.length) return first.to;
+    const { table } = mergeSteps(steps, stored, true);
+    if (table) this.#held.add(table);
+    return table;
   }
 
   /** Whether the version was ever to be stored. By now it may be part of another. */
@@ -303,7 +317,6 @@ export class SaveQueue {
       // He may get his rights back, and sees meanwhile what he has written.
       this.isCutOff = true;
       this.error = new Error('This board is view only.');
-      await this.#follow();
       return false;
     }
     const jobs = this.#drafts.pending;
@@ -353,7 +366,6 @@ export class SaveQueue {
     if (!conflicts.every((conflict) => decision && shown.some((seen) => isSettled(conflict, seen, decision)))) {
       this.conflicts = conflicts;
       this.error = new Error(`Review ${conflicts.length} conflicting table value(s) before retrying.`);
-      await this.#follow();
       return false;
     }
     for (const { from, job, unfit } of merged) {
@@ -363,29 +375,6 @@ export class SaveQueue {
     }
     this.#drafts.pending = merged.flatMap(({ job }) => job ?? []);
     return true;
-  }
-
-  /** While what waits can't be sent, the user sees what others do all the same: it is put on top of that. */
-  async #follow(): Promise<void> {
-    const { tables } = this.#host;
-    const jobs = this.#drafts.pending;
-    if (jobs.some(({ isWhole, order }) => isWhole || order)) return;
-    const before = new Map<string, StoredTable>();
-    const changes = new Map<string, StoredTable>();
-    for (const id of new Set(jobs.flatMap((job) => [...job.changes.keys()]))) {
-      const moved = tables.has(id) && onTopOf((await tables.read(id)).table, stepsOf(jobs, id));
-      if (!moved) return;
-      before.set(id, moved.from);
-      changes.set(id, moved.to);
-    }
-    const isNews = [...changes].some(([id, table]) => !isUnchanged(table, this.latest(id)));
-    if (!isNews || this.#drafts.pending !== jobs) return;
-    const [{ beforeOrder }] = jobs as [Job];
-    const record = jobs.some((job) => job.record);
-    const job: Job = { id: crypto.randomUUID(), changes, before, beforeOrder, record, failureStatus: 409 };
-    this.#replace(jobs, job);
-    this.#drafts.pending = [job];
-    await this.#host.persist();
   }
 
   /** Lets go of everything that isn't stored. */
@@ -486,8 +475,18 @@ function mergeSteps(steps: readonly Made[], stored: StoredTable | null, preferLo
     table = merged.table;
     for (const conflict of merged.conflicts) conflicts.set(conflict.path, conflict);
   }
-  return { table, conflicts: [...conflicts.values()] };
+  // He may have come round to what is stored, or deleted what others have deleted.
+  const last = steps.at(-1)?.to;
+  const isOpen = ({ path, server }: TableConflict) =>
+    !path || JSON.stringify(valueAt(last, path)) !== JSON.stringify(server);
+  return { table, conflicts: [...conflicts.values()].filter(isOpen) };
 }
+
+/** What a conflict's path leads to. */
+const valueAt = (table: unknown, path: string): unknown =>
+  path
+    .split(' / ')
+    .reduce((at, key) => (isList(at) ? at.find((each) => fields(each)['id'] === key) : fields(at)[key]), table);
 
 /** With all conflicts, whatever is decided: those without a decision, and those that the user's own values would lead to. */
 function decided(steps: readonly Made[], stored: StoredTable | null, decision?: Decision) {
@@ -496,22 +495,6 @@ function decided(steps: readonly Made[], stored: StoredTable | null, decision?: 
   const { table, conflicts } = mergeSteps(steps, stored, true);
   const further = conflicts.filter(({ path }) => undecided.conflicts.every((other) => other.path !== path));
   return { table, conflicts: [...undecided.conflicts, ...further] };
-}
-
-/**
- * The same changes as one step that begins with what is stored, but for the values that both have changed. Nothing if that
- * would say anything else than the steps do, whichever way the user decides.
- */
-function onTopOf(stored: StoredTable, steps: readonly Made[]): { from: StoredTable; to: StoredTable } | undefined {
-  const { table: to } = mergeSteps(steps, stored, true);
-  const back = steps.toReversed().map(({ from, to }) => ({ from: to, to: from }));
-  const { table: from } = mergeSteps(back, to, true);
-  if (!from || !to) return undefined;
-  const isAlike = [true, false].every((preferLocal) => {
-    const [was, is] = [steps, [{ from, to }]].map((each) => mergeSteps(each, stored, preferLocal));
-    return was!.conflicts.length === is!.conflicts.length && isUnchanged(is!.table, was!.table);
-  });
-  return isAlike ? { from, to } : undefined;
 }
 
 /** The order that the user wants, if he wants one. It is a conflict if others have moved tables elsewhere. */

@@ -59,7 +59,7 @@ test('when sending stops, everybody who waits hears it, and a viewer by now keep
   service.access.set('ana', 'viewer');
   expect(await workspace.retry()).toBe(false);
   expect(workspace.status).toMatchObject({ error: 'This board is view only.', unfit: [] });
-  expect([workspace.status.pending, workspace.isCutOff, cost(service)]).toEqual([1, true, 1]);
+  expect([workspace.status.pending, workspace.isCutOff, cost(service)]).toEqual([2, true, 1]);
   service.access.set('ana', 'editor');
   await workspace.retry();
   await vi.waitFor(() => expect([cost(service), cost(service, 1)]).toEqual([5, 6]));
@@ -259,7 +259,7 @@ test('whoever changes what others delete or change can leave it to them, once he
   await other.type(0, 'Cost', 7);
   await mine.type(0, 'Cost', 5);
   expect(await workspace.retry('theirs', seen)).toBe(false);
-  expect(workspace.status.conflicts.map(({ path }) => path)).toEqual(['rows / r1 / values / Cost', 'rows / r2']);
+  expect(workspace.status.conflicts.map(({ path }) => path)).toEqual(['rows / r2', 'rows / r1 / values / Cost']);
   expect(await workspace.retry('theirs')).toBe(true);
   expect(workspace.status).toMatchObject({ pending: 0, error: '', conflicts: [] });
   expect((await mine.read()).rows.map(({ values }) => values['Cost'])).toEqual([7]);

@@ -206,17 +206,16 @@ export class TableWorkspace {
 
   async load(tableId: string, fresh = false): Promise<WorkspaceState> {
     await this.open();
-    const isStored = this.#tables.has(tableId);
-    if (!tableId || !isStored) return this.#stateOf(tableId, this.#unsent(tableId) ?? null);
-    const { table, revision, relatedTables } = await this.#tables.read(tableId, fresh);
-    const unsent = this.#unsent(tableId);
-    return this.#stateOf(tableId, unsent === undefined ? table : unsent, revision, relatedTables);
+    const stored = this.#tables.has(tableId) ? await this.#tables.read(tableId, fresh) : undefined;
+    const version = this.#unsent(tableId, stored?.table) ?? null;
+    return this.#stateOf(tableId, version, stored?.revision, stored?.relatedTables);
   }
 
-  /** What the user has made of a table, as `latest` of the queue; also what is still being checked. */
-  #unsent(tableId: string): StoredTable | null | undefined {
+  /** What the user has made of a table, on top of what is `stored`; as `latest` of the queue, also while it is checked. */
+  #unsent(tableId: string, stored?: StoredTable): StoredTable | null | undefined {
     const changes = this.#preparing.findLast((changes) => changes.has(tableId));
-    return changes ? changes.get(tableId) : this.#queue.latest(tableId);
+    if (changes) return changes.get(tableId);
+    return stored ? this.#queue.onTopOf(stored) : this.#queue.latest(tableId);
   }
 
   #stateOf(
