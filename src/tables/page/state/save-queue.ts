@@ -146,9 +146,8 @@ export class SaveQueue {
       this.#settle(job, true);
     } catch (error) {
       this.error = error as Error;
-      const { status } = error as { status?: number };
-      job.failureStatus = status;
-      this.isCutOff = !status || status >= 500 || status === 408 || status === 429;
+      job.failureStatus = (error as { status?: number }).status;
+      this.isCutOff = isPassing(error);
       await this.#host.persist().catch(() => {});
       if (await this.#goesOn(job)) this.error = undefined;
     }
@@ -192,8 +191,9 @@ export class SaveQueue {
       else if (!(await this.#merge())) return false;
       await this.#host.persist();
       return true;
-    } catch {
-      // The first reason stands, and the user can try again.
+    } catch (error) {
+      // The first reason stands.
+      this.isCutOff = isPassing(error);
       return false;
     }
   }
@@ -294,6 +294,7 @@ export class SaveQueue {
       this.conflicts = [];
     } catch (error) {
       this.error = error as Error;
+      this.isCutOff = isPassing(error);
       throw error;
     } finally {
       this.isRunning = false;
@@ -392,6 +393,12 @@ export class SaveQueue {
 /** Then storage changes saved views, too, and what is based on this version has to be merged. */
 const renamesOptions = (before: StoredTable | null | undefined, version: StoredTable): boolean =>
   !!before && !!version.savedViews?.length && renamesBetween(before, version).size > 0;
+
+/** Nobody has answered, or could do it just now. */
+function isPassing(error: unknown): boolean {
+  const { status } = error as { status?: number };
+  return !status || status >= 500 || status === 408 || status === 429;
+}
 
 /** Storage has something else than the job was made over, or refuses it as it is. */
 const isLate = ({ failureStatus = 0 }: Job): boolean => [400, 403, 409, 413, 422].includes(failureStatus);

@@ -71,7 +71,7 @@ class OpenTables {
     painted,
     notify: (status) => {
       if (this === open) setStatus(sentenceOf(status));
-      else if (!status.pending) left.delete(this.place.key);
+      else if (!this.isSending) left.delete(this.place.key);
       // What was cut off goes on behind the closed panel, too.
       if (!isOpen || this !== open) schedule(this);
     },
@@ -89,6 +89,11 @@ class OpenTables {
   /** By table: as it was before the changes that still wait, or of whose late arrival nobody has been told. */
   readonly untold = new Map<string, StoredTable>();
   timer = 0;
+
+  /** What waits needs nobody's decision. */
+  get isSending(): boolean {
+    return this.workspace.status.saving || this.workspace.isCutOff;
+  }
 
   get status(): 'reading' | 'ready' | 'saving' | 'stepping' | 'refused' {
     const { error, saving } = this.workspace.status;
@@ -191,7 +196,7 @@ export const notStored = (otherwise: string): Error =>
 export function forget(): void {
   close();
   // Those of this computer have left with their board.
-  if (open?.place.askTeam && open.workspace.status.pending) left.set(open.place.key, open);
+  if (open?.place.askTeam && open.isSending) left.set(open.place.key, open);
   open = workspace = place = undefined;
   saveStatus = '';
   if (state) take(undefined);
