@@ -73,6 +73,8 @@ export const boardBridge = {
   recoveries: request<[], Recovery[]>('recover-list'),
   /** Is the board that saved itself last nowhere but among these copies? */
   hasUnnamed: request<[], boolean>('recover-unnamed'),
+  /** The user has read where to find what was kept. */
+  toldKept: send<[]>('recover-told'),
   openRecovery: request<[id: string], BoardLoad | false>('recover-open'),
   ...liveMembers,
   ...hostingMembers,

@@ -2,7 +2,8 @@
 // recovery copy first, where the next one will do so, too: until its own file has the same, at this very moment, that is all
 // there is of it. A full disk may refuse another copy: then nothing takes its place until that has worked.
 
-import { stat } from 'node:fs/promises';
+import { access, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
 import { versionOf } from '../../core/file-version.ts';
 import { declineNewer } from './board-places.ts';
@@ -50,9 +51,18 @@ export async function requireKept(profile: string): Promise<void> {
   if (!isKept) await putAside(profile);
 }
 
-/** Is the board that saved itself last, or its last changes, nowhere but among the recovery copies? */
-export async function hasUnnamed(): Promise<boolean> {
+const untoldFile = (profile: string): string => join(profile, 'untold-copy');
+/** There is a copy of which the user hasn't heard yet. Should the application end before, the next start leads him there. */
+export const noteUntold = (profile: string, isUntold: boolean): Promise<void> =>
+  (isUntold ? writeFile(untoldFile(profile), '') : rm(untoldFile(profile), { force: true })).catch(() => {});
+
+/** Is something nowhere but among the recovery copies: the board that saved itself last, or what nobody has heard of? */
+export async function hasUnnamed(profile: string): Promise<boolean> {
   // Right after a start, the copy may still be on its way there.
   await writesDone();
-  return last !== null;
+  const isUntold = access(untoldFile(profile)).then(
+    () => true,
+    () => false,
+  );
+  return last !== null || (await isUntold);
 }

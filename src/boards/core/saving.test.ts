@@ -449,7 +449,7 @@ test('what a file lacks when the application dies is offered at the start and wi
     switchBoard(null);
     heardDirty(false);
     await keepAutosave(profile);
-    return hasUnnamed();
+    return hasUnnamed(profile);
   };
   const open = async (button: number) => {
     answer = button;

@@ -9,7 +9,7 @@ import { beyondRoom } from '../../boards/core/beyond-room.ts';
 import type { BoardText } from '../../boards/core/board-text.ts';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
-import { hasUnnamed } from '../../boards/core/last-copy.ts';
+import { hasUnnamed, noteUntold } from '../../boards/core/last-copy.ts';
 import { boardLibrary } from '../../boards/core/local-boards.ts';
 import { heardDirty, openBoard } from '../../boards/core/open-board.ts';
 import { boardOpener } from '../../boards/core/opening.ts';
@@ -126,7 +126,8 @@ export function answerBoardRequests(
     await writesDone();
     return listRecoveries(profile);
   });
-  answer(boardBridge.hasUnnamed, () => hasUnnamed());
+  answer(boardBridge.hasUnnamed, () => hasUnnamed(profile));
+  answer(boardBridge.toldKept, () => void noteUntold(profile, false));
   answer(boardBridge.openRecovery, opener.openRecovery);
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(session, join(profile, 'team-board-cache')));

@@ -2,7 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Canvas } from '../../boards/core/canvas.ts';
-import { discardNews, hasLostFile, keepAutosave } from '../../boards/core/last-copy.ts';
+import { discardNews, hasLostFile, keepAutosave, noteUntold } from '../../boards/core/last-copy.ts';
 import { behind, type OpenBoard, openBoard, switchBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
@@ -125,7 +125,10 @@ export function canvasWindow(
 
   return {
     window,
-    sendCommand: (command) => current?.tell('command', command),
+    sendCommand(command) {
+      if (typeof command === 'object' && command.type === 'board-kept') void noteUntold(profile, true);
+      current?.tell('command', command);
+    },
     saveAll,
     show() {
       if (isClosing || !current?.isOpen()) return false;

@@ -84,6 +84,7 @@ let kept: string | undefined;
 /** Says which board has come, and where to find what has made way for it. */
 export function arrived(sentence?: string): void {
   const where = kept && `“${isolated(kept)}” is kept among the recovered boards.`;
+  if (kept) board.toldKept();
   kept = undefined;
   const text = [sentence, where].filter(Boolean).join('\n');
   const show = () => document.getElementById('recover-board')!.click();

@@ -35,6 +35,7 @@ async function showRecoveries(): Promise<void> {
   const dialog = openDialog({ title: 'Recovered boards', className: 'large' }, list, make('footer', {}, close));
   try {
     const entries = (await call(board.recoveries())).map(entry);
+    board.toldKept();
     list.replaceChildren(...(entries.length ? entries : [make('p', {}, 'No local recoveries are available.')]));
     // Whoever has gone on already stays where he is.
     if (document.activeElement === close) entries[0]?.focus();
