@@ -1,5 +1,5 @@
-// Has three people work on one live board while everything fails that can, then kills the running application again and
-// again, and checks what is left:  npm run torture -- 100
+// Has three people work on one live board while everything fails that can, and somebody walk through his boards at random. Then
+// kills the running application again and again, and checks what is left:  npm run torture -- 100
 
 import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
@@ -14,6 +14,16 @@ console.log(`Three people came to the same board ${times} times.`);
 // The build that newer ones take the place of.
 buildWhatChanged();
 process.env.QUILLFEN_BUILD = realpathSync(join(root, 'dist'));
+const { walkBoards } = await runTypeScript('tests/copies-walk.ts');
+const walks = Math.ceil(times / 10);
+for (let seed = 0; seed < walks; seed++) {
+  const story = await walkBoards(Math.floor(Math.random() * 1e6), 25);
+  if (!story) continue;
+  console.log(story);
+  process.exit(1);
+}
+console.log(`Somebody found every word again after ${walks} walks through his boards.`);
+
 const { torture, clearTorture } = await runTypeScript('tests/torture.ts');
 const faults = await torture(times, console.log, ['core', 'browser', 'worker', 'line', 'build']);
 await clearTorture();

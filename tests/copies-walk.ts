@@ -125,6 +125,17 @@ export class Walk {
         .allTextContents()
         .catch(() => [])
     ).join(' ');
+  /** Answers the file dialog that the key opens. */
+  async #choose(paths: string[], key: string): Promise<void> {
+    const { asked } = this.#app;
+    const before = asked.length;
+    this.#app.answerDialog(paths);
+    await this.#press(key);
+    for (let times = 0; times < 40 && asked.length === before; times++) await wait(50);
+    // None was asked for, and the next one mustn't get this answer.
+    if (asked.length === before) await this.#call('board.importFiles()');
+    await wait(900);
+  }
   /** All that is on the canvas goes where it belongs, or can't. */
   #save = (): Promise<unknown> => Promise.race([this.#app.ask('save-all').catch(() => {}), wait(6000)]);
   #openFiles = (): string[] => readdirSync(this.#files).map((name) => join(this.#files, name));
@@ -143,10 +154,8 @@ export class Walk {
       else await wait(2500);
     },
     'save as': async () => {
-      this.#app.answerDialog([join(this.#files, `${this.#any(['a', 'b', 'c'])}${this.#count}.pelliton`)]);
-      await this.#press('Control+Shift+s');
-      await wait(500);
-      this.#app.answerDialog(null);
+      const name = `${this.#any(['a', 'b', 'c'])}${this.story.length}.pelliton`;
+      await this.#choose([join(this.#files, name)], 'Control+Shift+s');
     },
     save: async () => {
       await this.#press('Control+s');
@@ -167,10 +176,7 @@ export class Walk {
     'open file': async () => {
       const files = this.#openFiles();
       if (!files.length) return;
-      this.#app.answerDialog([this.#any(files)]);
-      await this.#press('Control+o');
-      await wait(900);
-      this.#app.answerDialog(null);
+      await this.#choose([this.#any(files)], 'Control+o');
     },
     'open team board': async () => {
       await this.#call(`board.openLinkedBoard(${JSON.stringify(this.#any(this.#teamBoards))})`);

@@ -67,6 +67,8 @@ export class LiveBoard {
   /** What the copy on the disk doesn't tell yet; undefined when it has to be written whole. */
   #uncopied: Change[] | undefined;
   #hasWarned = false;
+  /** The copy on the disk is the last one of what the service has lost, until that is put aside. */
+  #isLast = false;
 
   /** The service's board at its last known revision. */
   board = emptyBoard;
@@ -382,7 +384,13 @@ export class LiveBoard {
     this.board =
       'changes' in news ? sharedAfter(apply(before, news.changes)) : withRecordsOf(before, shared(news.scene));
     this.revision = revision;
-    if (answer.isOlder && before !== emptyBoard) void this.#keepNewer(before);
+    if (answer.isOlder && before !== emptyBoard) {
+      this.#isLast = true;
+      void this.#keepNewer(before).finally(() => {
+        this.#isLast = false;
+        this.#keepCopy();
+      });
+    }
     const isComplete = this.#isComplete(before);
     if (isComplete && hasLost(before, this.board, news)) this.#options.beforeRemoval(before);
     const assets = await this.media.take({ assets: held, arriving }, this.#itemsIn(news));
@@ -425,7 +433,7 @@ export class LiveBoard {
     items.every(({ type, assetId }) => type === 'note' || !assetId || this.media.isReady(assetId));
 
   #keepCopy(): void {
-    if (!this.#copy) return;
+    if (!this.#copy || this.#isLast) return;
     const changes = this.#uncopied;
     this.#uncopied = [];
     this.#copy.keep(this.board, this.revision, this.media.files(), changes).then(

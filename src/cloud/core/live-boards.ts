@@ -77,15 +77,19 @@ export function liveBoards(options: LiveBoardsOptions) {
         line((api) => ask(api, liveRoutes.live, { board: id, query: { ...(had && { had }) } })).then(liveAnswer),
         line((api) => ask(api, boardRoutes.board, { board: id })),
       ]);
-      return { account, board, state };
+      return { account, board, state, had };
     };
     // Whoever waits can't work on the last board either.
     const found = await orWithout(api, reach, (heard) => offerCopy(id, known, { heard })).catch((failure) =>
       offerCopy(id, known, { failure }),
     );
     if (typeof found === 'function') return found();
-    const { account, board } = found;
+    const { account, board, had } = found;
     let { state } = found;
+    // It may also have gone back to a copy from before the board was edited live.
+    const isOlder = 'isOlder' in state ? !!state.isOlder : had !== undefined && !('revision' in state);
+    const owner = await ownerOfCopy(id, account);
+    if (isOlder || owner !== account) await handBack(id, owner, isOlder);
     if ('initialized' in state && !state.initialized) {
       const archive = await scenes.open(id);
       if (!archive?.load.cloud || !mayEdit(archive.load.access)) return archive;
@@ -100,9 +104,6 @@ export function liveBoards(options: LiveBoardsOptions) {
         throw new Error('Keep the older changes as a recovery copy before opening the live board.');
       archivePending(scenes.pending(id), backup);
     }
-    const owner = await ownerOfCopy(id, account);
-    const isOlder = 'isOlder' in state && !!state.isOlder;
-    if (isOlder || owner !== account) await handBack(id, owner, isOlder);
     return openLive(board, account, state);
   }
 
