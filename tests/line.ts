@@ -38,6 +38,13 @@ export async function lineTo(service: string, slow?: Slow): Promise<Line> {
   let [isCut, isMute] = [false, false];
   const open = new Set<Socket>();
   const lost = new WeakSet<Socket>();
+  const heard = (socket: Socket) =>
+    async function* (parts: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+      for await (const part of parts) {
+        if (lost.has(socket)) await new Promise(() => {});
+        yield part;
+      }
+    };
   const server = createServer((asked, answer) => {
     if (isCut) return asked.destroy();
     if (lost.has(asked.socket)) return;
@@ -45,13 +52,7 @@ export async function lineTo(service: string, slow?: Slow): Promise<Line> {
     const passed = request(service + asked.url, { method: asked.method!, headers }, (reply) => {
       if (isMute) return;
       answer.writeHead(reply.statusCode!, reply.headers);
-      const heard = async function* (parts: AsyncIterable<Buffer>) {
-        for await (const part of parts) {
-          if (lost.has(asked.socket)) await new Promise(() => {});
-          yield part;
-        }
-      };
-      pipeline(reply, heard, down, answer, () => {});
+      pipeline(reply, heard(asked.socket), down, answer, () => {});
     });
     pipeline(asked, up, passed, (error) => error && answer.destroy());
   });
@@ -63,8 +64,8 @@ export async function lineTo(service: string, slow?: Slow): Promise<Line> {
       const lines = rawHeaders.flatMap((name, at) => (at % 2 ? [] : `${name}: ${rawHeaders[at + 1]}`));
       socket.write(['HTTP/1.1 101 Switching Protocols', ...lines, '', ''].join('\r\n'));
       there.unshift(head);
-      pipeline(there, down, socket, () => {});
-      pipeline(socket, up, there, () => {});
+      pipeline(there, heard(socket), down, socket, () => {});
+      pipeline(socket, heard(socket), up, there, () => {});
     });
     passed.end();
   });
