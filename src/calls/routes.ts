@@ -12,7 +12,7 @@ export const callRoutes = {
     answer: { name: string; token: string; canEnd: boolean; servers?: CallServer[] };
   }>(),
   /** Every 20 seconds. */
-  heartbeat: post('/api/boards/:board/call/heartbeat')<{ body: Client; answer: Done }>(),
+  heartbeat: post('/api/boards/:board/call/heartbeat', 'again')<{ body: Client; answer: Done }>(),
   leave: post('/api/boards/:board/call/leave', 'again')<{ body: Client; answer: Done }>(),
   /** For everybody. */
   end: post('/api/boards/:board/call/end')<{ answer: Done }>(),
@@ -34,7 +34,7 @@ export const directCallRoutes = {
     body: Client;
     answer: { token: string; servers?: CallServer[] };
   }>(),
-  heartbeat: post('/api/direct-calls/:call/heartbeat')<{ body: Client; answer: Done }>(),
+  heartbeat: post('/api/direct-calls/:call/heartbeat', 'again')<{ body: Client; answer: Done }>(),
   decline: post('/api/direct-calls/:call/decline', 'again')<{ body: Client; answer: Done }>(),
   cancel: post('/api/direct-calls/:call/cancel', 'again')<{ body: Client; answer: Done }>(),
   end: post('/api/direct-calls/:call/end', 'again')<{ body: Client; answer: Done }>(),

@@ -126,6 +126,7 @@ test('what goes again counts once', async () => {
   await twice(reviewRoutes.revoke, { review });
 
   await twice(callRoutes.join, { board, body: { clientId: 's1' } });
+  await twice(callRoutes.heartbeat, { board, body: { clientId: 's1' } });
   await twice(callRoutes.leave, { board, body: { clientId: 's1' } });
   const { conversation: pair } = await ask(mara, conversationRoutes.create, { body: { users: [ilse.id], name: '' } });
   for (const [call, end] of [
@@ -136,6 +137,7 @@ test('what goes again counts once', async () => {
     await twice(directCallRoutes.start, { body: { id: call, conversationId: pair.id } });
     await twice(directCallRoutes.accept, { call, body: { clientId: `${call}-b` } }, ilse);
     await twice(directCallRoutes.join, { call, body: { clientId: `${call}-b` } }, ilse);
+    await twice(directCallRoutes.heartbeat, { call, body: { clientId: `${call}-b` } }, ilse);
     await twice(end, { call, body: { clientId: `${call}-a` } });
   }
 
