@@ -97,11 +97,11 @@ export async function lineTo(service: string, slow?: Slow): Promise<Line> {
   };
 }
 
-/** Whatever waits for an answer by now has done so for a minute. */
-export async function silence<T>(work: () => Promise<T>): Promise<T> {
+/** Whatever waits for an answer by now has done so for a minute, or for so many milliseconds. */
+export async function silence<T>(work: () => Promise<T>, length = 60_000): Promise<T> {
   await wait(100);
   const { now } = Date;
-  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000);
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + length);
   return work().finally(() => clock.mockRestore());
 }
 

@@ -23,9 +23,9 @@ export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
  */
 export type WhenLost =
   | 'fails'
-  /** Goes once more. */
+  /** Goes again, for some seconds. */
   | 'again'
-  /** Goes once more, and the next one to the same place waits for it: an older value must not come after a newer one. */
+  /** Goes again as well, and the next one to the same place waits for it: an older value must not come after a newer one. */
   | 'in turn'
   /** Goes until it is answered, over any number of lines. */
   | 'waits';

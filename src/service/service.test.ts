@@ -214,7 +214,7 @@ test('fails on demand', async () => {
   const me = () => ask(mara, accountRoutes.me, {});
   await service.diagnose('rules', { method: 'GET', path: '/api/me', effect: { status: 503, error: 'Resting.' } });
   await expect(me()).rejects.toMatchObject({ status: 503, message: 'Resting.' });
-  await service.diagnose('rules', { method: 'GET', path: '/api/me', count: 2, effect: { length: 'short' } });
+  await service.diagnose('rules', { method: 'GET', path: '/api/me', count: 4, effect: { length: 'short' } });
   await expect(me()).rejects.toThrow();
 
   // The board is there, though its maker never heard of it.

@@ -190,7 +190,7 @@ test('a call is answered and paid for once, whoever hangs up', async () => {
     return ['One.'];
   });
   const { path } = assistantRoutes.respond;
-  await service.diagnose('rules', { method: 'POST', path, count: 2, effect: { hangUp: 'before' } });
+  await service.diagnose('rules', { method: 'POST', path, count: 4, effect: { hangUp: 'before' } });
   await expect(respond(ilse, 'r1-1')).rejects.toThrow();
   const hungUp = new AbortController();
   const lost = ilse(path, {

@@ -42,7 +42,7 @@ const texts = async (api: Api, place: Place, query = {}) =>
 test('a message counts once, whatever becomes of the answers, and keeps its place', async () => {
   const place = await conversation(mara, ilse);
   const path = `/api/conversations/${place.place}/chat/messages`;
-  await service.diagnose('rules', { method: 'POST', path, count: 2, effect: { hangUp: 'after' } });
+  await service.diagnose('rules', { method: 'POST', path, count: 4, effect: { hangUp: 'after' } });
   await expect(send(mara, place, 'first')).rejects.toThrow();
   await send(ilse, place, 'second');
   await Promise.all([send(mara, place, 'first'), send(mara, place, 'first')]);

@@ -1,6 +1,6 @@
 // What becomes of calls on a line that dies without a word, as after a change of network.
 
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { lineTo, silence } from '../../../tests/line.ts';
 import { callAt, startTestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
@@ -10,6 +10,9 @@ import { accountRoutes, boardRoutes } from '../routes.ts';
 import { statusOf } from './api.ts';
 import { ask } from './ask.ts';
 import { keepHearing } from './events.ts';
+
+const networks = vi.hoisted(() => ({ eth0: [{ address: '192.0.2.1', internal: false }] }));
+vi.mock('node:os', async (load) => ({ ...(await load<object>()), networkInterfaces: () => networks }));
 
 test('calls that count once go again on the next line, in their order; others fail, and nobody waits for minutes', async () => {
   const service = await startTestService();
@@ -47,6 +50,27 @@ test('calls that count once go again on the next line, in their order; others fa
   const { tasks } = await ask(ilse, taskRoutes.tasks, { board });
   const { profile } = await ask(mara, accountRoutes.profile, {});
   expect([messages.length, tasks.map(({ completed }) => completed), profile.name]).toEqual([1, [true], names.at(-1)]);
+  end.abort();
+  line.close();
+  await service.stop();
+});
+
+test('whoever goes from one network to the next waits for nobody in the last one', async () => {
+  const service = await startTestService();
+  const mara = service.member('Mara');
+  const line = await lineTo(service.origin);
+  const far = callAt(line.origin, mara.token);
+  const end = new AbortController();
+  const heard: string[] = [];
+  void keepHearing(far, 'account', ({ type }) => heard.push(type), end.signal);
+  await soon(() => expect(heard).toEqual(['connected']));
+  await ask(far, accountRoutes.me, {});
+  line.lose();
+  const call = ask(far, accountRoutes.changeProfile, { body: { name: 'Mara Lind' } });
+  networks.eth0[0]!.address = '198.51.100.1';
+  // Far less than it takes to know a line by its silence.
+  await silence(() => call, 10_000);
+  await soon(() => expect(heard).toEqual(['connected', 'connected']));
   end.abort();
   line.close();
   await service.stop();

@@ -5,7 +5,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
 import { type Api, type ApiOptions, isPassing, statusOf } from './api.ts';
-import { isLate, readAnswer, Unanswered, unreachable } from './cloud-fetch.ts';
+import { readAnswer, Unanswered, unreachable } from './cloud-fetch.ts';
 
 /** Values of the path, `query` and `body` in one record. Bytes may be chosen anew each time that they go. */
 type Sent<Path extends string, Traffic extends Exchange> = { [Name in Named<Path>]: string | number } & Omit<
@@ -73,9 +73,11 @@ function inTurn<T>(place: string, work: () => Promise<T>): Promise<T> {
   return made;
 }
 
-/** In milliseconds, before each further try of a call that waits. Whoever can't end it gives up after the last. */
+/** In milliseconds, before each further try. Whoever waits without an end of his own gives up after the last. */
 const pauses = [0, 500, 2000, 5000, 15_000];
-/** Of a call that waits: so often it is made while the service is in trouble. */
+/** By then, a computer that has changed its network is in the next one, and a service that was started anew is there. */
+const mostTries = 4;
+/** Of a call that waits, while the service is in trouble. */
 const mostRefusals = 3;
 
 /** Makes a call, and makes it again as its row says. */
@@ -96,9 +98,8 @@ export async function throughLosses<T>(
 
 /** After so many tries, the last of which has failed with this. */
 function goesAgain(whenLost: Route['whenLost'], error: unknown, tries: number, hasSignal: boolean): boolean {
-  if (whenLost !== 'waits')
-    // Somebody who is only slow would get the same work twice.
-    return whenLost !== 'fails' && tries === 1 && error instanceof Unanswered && !isLate(error);
+  if (whenLost === 'fails') return false;
+  if (whenLost !== 'waits') return error instanceof Unanswered && (tries > 1 || error.isLost) && tries < mostTries;
   if (statusOf(error) !== undefined) return isPassing(error) && tries < mostRefusals;
   return hasSignal || tries <= pauses.length;
 }

@@ -40,8 +40,16 @@ export function isLate(failure: unknown): boolean {
   return code !== 'UND_ERR_ABORTED' && [name, first, code].some((word) => word && tooSlow.has(word));
 }
 
+const noWay = new Set(['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETDOWN', 'ENETUNREACH', 'EHOSTUNREACH']);
+
 /** There was no answer, or only a part of one. */
-export class Unanswered extends Error {}
+export class Unanswered extends Error {
+  /** The line has broken in the middle of it. Else it has never left, or somebody is only slow. */
+  get isLost(): boolean {
+    const { code } = Object(Object(this.cause).cause) as { code?: string };
+    return !isLate(this.cause) && !(code && noWay.has(code));
+  }
+}
 
 /** What the user reads then. */
 export function unreachable(cause: unknown): Error {

@@ -1,8 +1,10 @@
 // Calls that may take as long as something moves, there or back: on a slow line, that is all that can be asked for. A line
 // that has died doesn't say so. But streams of events say something every 20 seconds: when one falls silent, all that
-// stands still on its line ends, and whatever is asked next takes a new one.
+// stands still on its line ends, and whatever is asked next takes a new one. So it does as soon as this computer has left a
+// network.
 
 import { setMaxListeners } from 'node:events';
+import { networkInterfaces } from 'node:os';
 import { network } from '../../platform/network.ts';
 import type { CloudFetch } from './cloud-fetch.ts';
 
@@ -11,7 +13,7 @@ const usual = 120_000;
 /** In milliseconds, without a sign of a stream. */
 export const longestSilence = 30_000;
 /** In milliseconds: what has stood still for so long on a dead line won't go on. */
-const still = 10_000;
+const still = 5000;
 const lookEvery = 1000;
 /** In bytes. Whoever sends one now and then holds up a call no longer than one who says nothing. */
 const leastMoved = 16 * 1024;
@@ -46,10 +48,21 @@ let watch: NodeJS.Timeout | undefined;
 let time = 0;
 let lookedAt = 0;
 
+/** Of this computer in its networks; those between two machines alone come and go. */
+let addresses: readonly string[] = [];
+
+const readAddresses = (): string[] =>
+  Object.values(networkInterfaces())
+    .flatMap((each = []) => each)
+    .flatMap(({ internal, address, ...more }) => (internal || ('scopeid' in more && more.scopeid) ? [] : address));
+
 function tick(): void {
   const now = Date.now();
   time += Math.max(lookEvery, now - lookedAt);
   lookedAt = now;
+  const before = addresses;
+  addresses = readAddresses();
+  if (!before.every((each) => addresses.includes(each))) for (const call of calls) if (call.isStream) call.longest = 0;
   look();
 }
 
@@ -85,8 +98,11 @@ export async function steadily(client: CloudFetch, address: string, options: Ste
   const { origin } = new URL(address);
   const call: Call = { origin, isStream, line, end, longest, movedAt: time, onLate: tooLate };
   calls.add(call);
-  if (!watch) lookedAt = Date.now();
-  watch ??= setInterval(tick, lookEvery).unref();
+  if (!watch) {
+    lookedAt = Date.now();
+    addresses = readAddresses();
+    watch = setInterval(tick, lookEvery).unref();
+  }
   const over = (): unknown => calls.delete(call);
   let sum = 0;
   const moved = (bytes: number): void => {

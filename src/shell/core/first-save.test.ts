@@ -114,7 +114,7 @@ test('tables come along once, with their one member by his account', async () =>
   };
   const store = { version: 1, id: 's', revision: 1, tables: [{ table, revision: 1 }], trash: {}, receipts: [] };
   const text = () => writeBoard({ ...board(), localTables: store });
-  const cut = { method: 'POST', path: '/api/boards/*', count: 4, effect: { hangUp: 'after' } } as const;
+  const cut = { method: 'POST', path: '/api/boards/*', count: 8, effect: { hangUp: 'after' } } as const;
   await service.diagnose('rules', cut);
   for (const _ of ['opening the tables', 'sending them']) await expect(saver()(text(), choice())).rejects.toThrow();
   await saver()(text(), choice());

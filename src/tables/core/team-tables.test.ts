@@ -223,7 +223,7 @@ test('an application that is killed offers unsent edits again, in order and once
   const path = `/api/boards/${board}/tables/transaction`;
   const first = start(ana!, board);
   // The service has this one, but nobody heard of it.
-  await service.diagnose('rules', { method: 'POST', path, count: 2, effect: { hangUp: 'after' } });
+  await service.diagnose('rules', { method: 'POST', path, count: 4, effect: { hangUp: 'after' } });
   await type(first.workspace, 'Ana', 'one');
   void type(first.workspace, 'Ana', 'two');
   await soon(() => expect(first.workspace.status.pending).toBe(2));
@@ -235,7 +235,11 @@ test('an application that is killed offers unsent edits again, in order and once
   await saveAll(workspace);
   const sent = (await service.requests()).filter((each) => each.path === path).slice(1);
   const bodies = sent.map(({ body }) => JSON.parse(body));
-  expect(bodies.map(({ operations }) => operations[0].table.rows[0].values.Ana)).toEqual(['one', 'one', 'one', 'two']);
+  expect(bodies.map(({ operations }) => operations[0].table.rows[0].values.Ana)).toEqual([
+    ...Array(4).fill('one'),
+    'one',
+    'two',
+  ]);
   expect(new Set(sent.map(({ body }) => body)).size).toBe(2);
   expect((await workspace.current(true)).revision).toBe(2);
   const again = start(ana!, board).workspace;
