@@ -2,45 +2,32 @@
 // has moved on since, it is passed over, so that an undo or a late edit never overwrites the work of others.
 // Lists come from peers and journals too: everything in them is checked before use.
 
+import { edited, type RecordEdit } from './edited.ts';
 import { idsOf, placesOf } from './ids.ts';
-import { hasNewWords, isStretch, merge } from './merging.ts';
+import { hasNewWords } from './merging.ts';
 import { type Move, moved } from './moves.ts';
-import { fields, isList, isText } from './reading.ts';
-import { checklistName, checklistText } from './rows.ts';
-import { type Checklist, type Collection, collections, limits, type Scene, type TextRun } from './scene.ts';
+import { isList, isText } from './reading.ts';
+import { type Collection, collections, type Scene } from './scene.ts';
 import { own, type Shared, same } from './shared.ts';
-import { begunWork, mergeText, runsAfter, type Stretch, type Work } from './text-merging.ts';
+import { begunWork } from './text-merging.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
 /** One change of a list: a new order if it has `order`, else a removal, else a new record, else an edit. */
-export type Change = {
+export type Change = RecordEdit & {
   readonly collection: Collection;
   readonly id: string;
   readonly order?: readonly string[];
   readonly remove?: true;
   readonly create?: Fields;
-  readonly set?: Fields;
-  readonly unset?: readonly string[];
   /** Says a new order in few words; `order` is empty then, which moves nothing for those who don't know this. */
   readonly moves?: readonly Move[];
-  /**
-   * By field, the list or the text in it that the sender had. What others did to other entries or words of it stays; a
-   * guard of such a field holds for each of them by itself.
-   */
-  readonly had?: Fields;
-  /** What the sender has written of the text that he had since he last saw the words of others. */
-  readonly written?: Stretch;
-  /** The same of its rows and its code. */
-  readonly writtenIn?: Fields;
   /**
    * Of an edit that brings new words, comments or drawings, the other fields of the record: if somebody has removed it
    * meanwhile, it comes back. Nor does a removal count that doesn't know them (`had`).
    */
   readonly rest?: Fields;
 
-  /** By field, what an edit expects there. A field that holds something else stays as it is. */
-  readonly expected?: Readonly<Record<string, { readonly value: unknown } | { readonly absent: true }>>;
   /** The record as it has to stand. */
   readonly expectedObject?: Fields;
   /** The ids of the collection, in order, before the first change of the list. */
@@ -89,10 +76,10 @@ export function apply<S extends Shared | Scene>(scene: S, changes: readonly Chan
       if (created.id !== id) throw new Error('Invalid object ID.');
       dependents.note(collection, created, list.add(created));
     } else if (record) {
-      const edited = edit(record, change, work);
-      if (edited === record) continue;
-      list.replace(place, edited);
-      dependents.note(collection, edited, place);
+      const next = edited(record, change, work);
+      if (next === record) continue;
+      list.replace(place, next);
+      dependents.note(collection, next, place);
     }
   }
   for (const name of collections) if (applied[name]) applied[name] = lists[name].result();
@@ -141,86 +128,6 @@ function isDrawnSince(had: Fields | undefined, id: string, annotations: ListInWo
   annotations.each((record) => (isDrawn ||= record['parent'] === id && !known.has(record['id'])));
   return isDrawn;
 }
-
-const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);
-
-/** The record with the fields written whose guards hold; the same record if that changes nothing. */
-function edit(record: Fields, change: Change, work: Work): Fields {
-  const { set = {}, unset = [], expected, had, written, writtenIn } = change;
-  if (typeof set !== 'object' || !Array.isArray(unset) || !(written === undefined || isStretch(written)))
-    throw new Error('Invalid board change.');
-  let edited: Record<string, unknown> | undefined;
-  /** The rows of several people. */
-  let rows: unknown;
-  /** Several people have written the text. */
-  let isMixed = false;
-  /** Without a value the field goes. */
-  const write = (field: string, value?: unknown): void => {
-    const guard = own(expected, field) as { value?: unknown; absent?: true } | undefined;
-    const now = edited ?? record;
-    const before = own(now, field);
-    const base = own(had, field);
-    const texts = field === 'text' && [base, value, before];
-    const isMerged = texts ? texts.every((text) => isText(text)) : base !== undefined && before !== undefined;
-    if (guard && !isMerged && !(guard.absent ? !Object.hasOwn(now, field) : same(before, guard.value))) return;
-    if (forbidden.has(field)) throw new Error('Invalid field.');
-    const next = !isMerged
-      ? value
-      : texts
-        ? mergeText(...(texts as [string, string, string]), !!guard, written, work)
-        : merge(base, value ?? [], before, { isUndo: !!guard, work, written: writtenIn });
-    if (texts && isMerged) isMixed = true;
-    if (field === 'checklist' && !same(next, value)) rows = next;
-    if (value === undefined && (!isMerged || same(next, []))) {
-      if (Object.hasOwn(now, field)) delete (edited ??= { ...record })[field];
-    } else if (!same(before, next)) (edited ??= { ...record })[field] = next;
-  };
-  for (const [field, value] of Object.entries(set ?? {})) write(field, value);
-  for (const field of unset) write(field);
-  // The sender made the text and the name after his own rows.
-  if (isChecklist(rows))
-    edited = { ...(edited ?? record), text: checklistText({ checklist: rows }), name: checklistName(rows) };
-  else if (isMixed || own(had, 'textRuns') !== undefined) {
-    const textRuns = stylesIn(edited ?? record, record, change, work);
-    if (textRuns && !same(textRuns, (edited ?? record)['textRuns'])) edited = { ...(edited ?? record), textRuns };
-  }
-  return edited ?? record;
-}
-
-/** The styles that I have set, and those that others have set meanwhile, where their words stand in the text by `now`. */
-function stylesIn(
-  now: Fields,
-  record: Fields,
-  { set, unset, had }: Change,
-  work: Work,
-): readonly TextRun[] | undefined {
-  const { text } = now;
-  const along = (runs: unknown, from: unknown): readonly TextRun[] => {
-    if (!isStyles(runs)) return [];
-    return isText(from) && isText(text) && from !== text ? runsAfter(runs, from, text, work) : runs;
-  };
-  const [was, is, theirs] = [had, set, record].map((fields) => own(fields, 'textRuns'));
-  if (!isStyles(now['textRuns'])) return undefined;
-  if (is === undefined && !unset?.includes('textRuns')) return along(theirs, record['text']);
-  const mine = along(is, own(set, 'text') ?? own(had, 'text'));
-  if (was === undefined || same(was, theirs)) return mine;
-  const [before, others] = [along(was, own(had, 'text')), along(theirs, record['text'])];
-  const isIn = (runs: readonly TextRun[]) => {
-    const all = new Set(runs.map((run) => JSON.stringify(run)));
-    return (run: TextRun): boolean => all.has(JSON.stringify(run));
-  };
-  const [wasThere, isMine, isTheirs] = [isIn(before), isIn(mine), isIn(others)];
-  const left = others.filter((run) => isMine(run) || !wasThere(run));
-  return [...left, ...mine.filter((run) => !wasThere(run) && !isTheirs(run))].slice(-limits.runs);
-}
-
-const isStyles = (value: unknown): value is readonly TextRun[] =>
-  isList(value) && value.every((run) => ['start', 'end'].every((end) => Number.isFinite(fields(run)[end])));
-
-const isChecklist = (value: unknown): value is Checklist => {
-  const { items } = fields(value);
-  return isList(items) && items.every((row) => isText(fields(row)['text']));
-};
 
 type Lists = Readonly<Record<Collection, ListInWork>>;
 
