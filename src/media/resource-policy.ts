@@ -79,6 +79,11 @@ export function resourcePlan(
  */
 export const mostPixels = 80_000_000;
 
+/** The same for the pictures of all films whose files are open: of each, the browser keeps several. */
+export const mostFilmPixels = 2 ** 27;
+/** Of a film whose size isn't known before its file is open. */
+export const usualFilm = 2 ** 23;
+
 export const pixelsOf = (picture: Size | undefined): number => (picture ? picture.w * picture.h : 0);
 
 /** Stills come in few sizes, so that one made for another zoom serves again. In pixels of the longer side. */

@@ -101,6 +101,12 @@ test('two videos play at a time, one with Memory Saver on; the one just started 
   expect(play(3)).toEqual([3]);
 });
 
+test('of films whose pictures are huge, few have their files open', () => {
+  const { look, media } = row(30, { type: 'video' });
+  for (const medium of media) Object.assign(medium, { filmPixels: 8192 ** 2 });
+  expect(look({ selected: new Set(['4']) })).toBe(`ssfsfs${'n'.repeat(24)}`);
+});
+
 test('in the background a large board shows stills alone, and a small one stays as it is', () => {
   for (const [count, expected] of [
     [30, `${'s'.repeat(6)}${'n'.repeat(24)}`],

@@ -11,6 +11,7 @@ import {
   largestStill,
   type MediaMode,
   type MediaTier,
+  mostFilmPixels,
   type ResourcePlan,
   resourcePlan,
   saverEnabled,
@@ -27,6 +28,8 @@ export type Medium = {
   readonly holds: MediaTier;
   /** Brings it in line. Called again while the plan stays the same. */
   show(plan: ResourcePlan): void;
+  /** Of a film whose file is open, the size of its picture. */
+  readonly filmPixels?: number;
   readonly player?: Pick<HTMLVideoElement, 'paused' | 'pause'>;
 };
 
@@ -101,6 +104,16 @@ function limitLoaded(plans: readonly ResourcePlan[]): void {
   // Several may lie as far away as the last.
   let room = mostLoaded - wanted.filter(isNearer).length;
   for (const plan of wanted) if (!isNearer(plan) && (urgency(plan) > last || room-- <= 0)) plan.tier = 'none';
+}
+
+/** A few large films fill the memory as well. The most urgent one always has its file. */
+function limitFilms(media: readonly Kept[]): void {
+  const films = media.filter(({ medium, plan }) => medium.filmPixels && plan.tier !== 'none');
+  let room = mostFilmPixels;
+  for (const { medium, plan } of films.sort((a, b) => urgency(a.plan) - urgency(b.plan))) {
+    if (room < medium.filmPixels! && room < mostFilmPixels) plan.tier = 'none';
+    else room -= medium.filmPixels!;
+  }
 }
 
 /** Parts in view take as much memory as they are seen large. Of pictures that lie on each other, the upper ones have theirs. */
@@ -215,7 +228,10 @@ export class ResourceManager {
       if (kept.plan.visible) kept.seen = this.#looks;
       else if (kept.still && kept.seen === this.#looks - 1) this.#left++;
     }
-    if (this.optimizing) limitLoaded(media.map(({ plan }) => plan));
+    if (this.optimizing) {
+      limitLoaded(media.map(({ plan }) => plan));
+      limitFilms(media);
+    }
     this.#shareStills(media);
     shareView(media, view);
     const wanted: Kept[] = [];

@@ -7,7 +7,7 @@ import type { Medium } from '../../../media/page/resource-manager.ts';
 import { standsAt } from '../../../media/page/shown-frames.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { videoLength } from '../../../media/page/video-length.ts';
-import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
+import { type MediaTier, type ResourcePlan, usualFilm } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
@@ -42,6 +42,7 @@ class BoardVideo implements Medium, Face {
   #timer = 0;
   /** The file is there, and how long it is. */
   #isOpen = false;
+  #pixels = usualFilm;
   /** The still that its poster was made from, how large that is at most, and how large it may be. */
   #poster = '';
   #posterSize = 0;
@@ -62,6 +63,8 @@ class BoardVideo implements Medium, Face {
     this.player = make('video', { className: 'media', crossOrigin: 'anonymous', preload: 'metadata' });
     this.player.setAttribute('controlslist', 'nofullscreen');
     this.player.loop = item.playback?.loop ?? false;
+    // What is drawn at that moment shows before its file is there.
+    this.player.currentTime = item.playback?.time ?? 0;
     configureVideoAudio(this.player, item.playback);
     element.prepend(this.player);
     installVideoControls(element, this.player);
@@ -77,10 +80,13 @@ class BoardVideo implements Medium, Face {
     return this.player.hasAttribute('src');
   }
 
-  /** Never played, and not under the pointer. */
+  get filmPixels(): number {
+    return this.#isLoaded ? this.#pixels : 0;
+  }
+
+  /** Nobody has wanted more of it than to see where it stands. */
   get #isIdle(): boolean {
-    const { thumbnail, playback } = this.item;
-    return (!!thumbnail || this.#posterComes) && !this.#isLoaded && !playback?.time && !this.#element.matches(':hover');
+    return !this.#isLoaded && !this.#element.matches(':hover');
   }
 
   draw(): void {
@@ -90,7 +96,7 @@ class BoardVideo implements Medium, Face {
   show({ tier, still, optimizing, priority, pixels }: ResourcePlan): void {
     this.#mostPoster = optimizing ? still : Number.POSITIVE_INFINITY;
     if (still) void this.#makePoster();
-    // Where many videos are in view, one that only shows its poster needs no player.
+    // Where many videos are in view, one that only shows a frame needs no player: strangers' films may be huge.
     if (tier === 'full' && !(optimizing && !priority && this.#isIdle)) this.#load();
     // Until there is a poster, the frame that shows stays.
     else if (tier !== 'full' && !this.#posterComes) void this.#putAway();
@@ -111,6 +117,11 @@ class BoardVideo implements Medium, Face {
     const element = this.#element;
     element.addEventListener('pointerenter', () => budget.schedule());
     player.addEventListener('loadedmetadata', async () => {
+      this.#pixels = player.videoWidth * player.videoHeight;
+      // Before it is drawn: many large ones would fill the memory at once.
+      if (this.#pixels > usualFilm) budget.refresh();
+      else budget.schedule();
+      if (!this.#isLoaded) return;
       // Not 0 if it was sent somewhere before its file was there.
       const { currentTime } = player;
       const length = await videoLength(player);
