@@ -19,53 +19,45 @@ export type ReadFailure = {
 
 export type Read = { ok: true; value: Fields } | { ok: false; error: ReadFailure };
 
-const described = (error: unknown, otherwise: string) => {
-  const { status, message } = fields(error);
-  return {
-    status: Number.isInteger(status) ? (status as number) : null,
-    message: (isText(message) && message ? message : otherwise).slice(0, 1200),
+/** What failed, told by `tell` with what is known of it. */
+const reading =
+  (
+    provider: ReadFailure['provider'],
+    tell: (
+      status: unknown,
+      error: unknown,
+      args: Fields,
+    ) => Omit<ReadFailure, 'provider' | 'operation' | 'status' | 'message'>,
+  ) =>
+  async (execute: Execute, operation: string, args: Fields): Promise<Read> => {
+    try {
+      return { ok: true, value: await execute(operation, args) };
+    } catch (error) {
+      const { status: given, message: said } = fields(error);
+      const status = Number.isInteger(given) ? (given as number) : null;
+      const otherwise = `${provider === 'gmail' ? 'Gmail' : 'Dropbox'} lookup failed.`;
+      const message = (isText(said) && said ? said : otherwise).slice(0, 1200);
+      return { ok: false, error: { provider, operation, status, message, ...tell(status, error, args) } };
+    }
   };
-};
 
-export async function gmailRead(execute: Execute, name: string, args: Fields): Promise<Read> {
-  try {
-    return { ok: true, value: await execute(name, args) };
-  } catch (error) {
-    const { status, message } = described(error, 'Gmail lookup failed.');
-    const code = status === 404 ? 'message_unavailable' : status === 429 ? 'rate_limited' : 'read_failed';
-    const requiresReconnect = status === 401;
-    const guidance = requiresReconnect
+export const gmailRead = reading('gmail', (status) => ({
+  code: status === 404 ? 'message_unavailable' : status === 429 ? 'rate_limited' : 'read_failed',
+  requiresReconnect: status === 401,
+  guidance:
+    status === 401
       ? 'Gmail authorization needs to be reconnected. Report this, and do not claim that the inbox is empty.'
-      : 'The lookup failed; it did not return an empty inbox. Use exact message ids and page tokens from successful current searches. Go on with the other messages and with attachment and link sources, and report the unavailable source. Do not discard successful reads, and do not claim that every project file was retrieved.';
-    return {
-      ok: false,
-      error: { provider: 'gmail', operation: name, status, code, message, requiresReconnect, guidance },
-    };
-  }
-}
+      : 'The lookup failed; it did not return an empty inbox. Use exact message ids and page tokens from successful current searches. Go on with the other messages and with attachment and link sources, and report the unavailable source. Do not discard successful reads, and do not claim that every project file was retrieved.',
+}));
 
-export async function dropboxRead(execute: Execute, name: string, args: Fields): Promise<Read> {
-  try {
-    return { ok: true, value: await execute(name, args) };
-  } catch (error) {
-    const { status, message } = described(error, 'Dropbox lookup failed.');
-    const { path } = args;
-    const isMissing = sentence(error).includes('path/not_found');
-    const guidance = isMissing
+export const dropboxRead = reading('dropbox', (status, error, { path }) => {
+  const isMissing = sentence(error).includes('path/not_found');
+  return {
+    path: isText(path) ? path.slice(0, 1500) : null,
+    code: isMissing ? 'folder_not_found' : 'read_failed',
+    requiresReconnect: status === 401 || status === 403,
+    guidance: isMissing
       ? 'This path was not found, which is not an empty folder. Do not guess another project path or a local Windows path. List the accessible root with the path "" and use exact paths that Dropbox returned. Go on with Gmail reads and import proposals independently; report a destination that you cannot resolve, and ask for the correct folder.'
-      : 'Report this failure explicitly, and go on with independent Gmail reads and import proposals. Never claim that Dropbox returned no files. Reconnect only when requiresReconnect is true.';
-    return {
-      ok: false,
-      error: {
-        provider: 'dropbox',
-        operation: name,
-        path: isText(path) ? path.slice(0, 1500) : null,
-        status,
-        code: isMissing ? 'folder_not_found' : 'read_failed',
-        message,
-        requiresReconnect: status === 401 || status === 403,
-        guidance,
-      },
-    };
-  }
-}
+      : 'Report this failure explicitly, and go on with independent Gmail reads and import proposals. Never claim that Dropbox returned no files. Reconnect only when requiresReconnect is true.',
+  };
+});

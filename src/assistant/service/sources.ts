@@ -9,24 +9,23 @@ import { dropboxOf } from './dropbox.ts';
 import { largestChunk, uploadsOf } from './dropbox-uploads.ts';
 import { googleOf } from './google.ts';
 import type { Links } from './links.ts';
-
-/** Test users have nothing of their own to link. */
-const requirePerson = ({ isTest }: Account): void => {
-  if (isTest) throw new Refusal(403, 'Test users can’t link accounts.');
-};
+import type { Site } from './sites.ts';
 
 export function sourceHandlers(service: Service, links: Links): Handler[] {
   const google = ({ id }: Account) => googleOf(links, id);
   const dropbox = ({ id }: Account) => dropboxOf(links, id);
   const uploads = (account: Account) => uploadsOf(service, dropbox(account), account.id);
+  /** Test users have nothing of their own to link. */
+  const link = (site: Site, { id, isTest }: Account) => {
+    if (isTest) throw new Refusal(403, 'Test users can’t link accounts.');
+    return { url: links.begin(id, site) };
+  };
+  const unlink = async (site: Site, { id }: Account) => ({ revoked: await links.unlink(id, site) });
 
   return [
     on(sourceRoutes.mail, member, ({ account }) => links.status(account.id, 'google')),
-    on(sourceRoutes.unlinkMail, member, async ({ account }) => ({ revoked: await links.unlink(account.id, 'google') })),
-    on(sourceRoutes.linkMail, member, ({ account }) => {
-      requirePerson(account);
-      return { url: links.begin(account.id, 'google') };
-    }),
+    on(sourceRoutes.unlinkMail, member, ({ account }) => unlink('google', account)),
+    on(sourceRoutes.linkMail, member, ({ account }) => link('google', account)),
     on(sourceRoutes.searchMail, member, async ({ account, body }) => {
       const { query, pageToken } = await body();
       return google(account).search(query, pageToken);
@@ -48,13 +47,8 @@ export function sourceHandlers(service: Service, links: Links): Handler[] {
       const { linked, email, configured } = links.status(account.id, 'dropbox');
       return { linked, email, configured };
     }),
-    on(sourceRoutes.unlinkDropbox, member, async ({ account }) => ({
-      revoked: await links.unlink(account.id, 'dropbox'),
-    })),
-    on(sourceRoutes.linkDropbox, member, ({ account }) => {
-      requirePerson(account);
-      return { url: links.begin(account.id, 'dropbox') };
-    }),
+    on(sourceRoutes.unlinkDropbox, member, ({ account }) => unlink('dropbox', account)),
+    on(sourceRoutes.linkDropbox, member, ({ account }) => link('dropbox', account)),
     on(sourceRoutes.files, member, async ({ account, body }) => {
       const { path, cursor } = await body();
       return dropbox(account).files(path, cursor);

@@ -444,12 +444,12 @@ test('Escape closes the list that lies over the conversation, and then the assis
   const { assistant, page, told } = await start({ framed: true });
   await assistant.click('#toggleSidebar');
   await page.keyboard.type('oak');
-  expect(await assistant.inputValue('#search')).toBe('oak');
+  await expect.poll(() => assistant.inputValue('#search')).toBe('oak');
   await page.keyboard.press('Escape');
   expect(await assistant.isVisible('#search')).toBe(false);
   expect(await told('collapse')).toEqual([]);
   await page.keyboard.type('Hi');
-  expect(await written()).toBe('Hi');
+  await expect.poll(written).toBe('Hi');
   await page.keyboard.press('Escape');
   await expect.poll(() => told('collapse')).toHaveLength(1);
 });

@@ -1,5 +1,7 @@
 // The strip of connections below the panel's head: one card for each, of which at most one is open.
 
+import { sentence } from '../../../../bridge/bridge.ts';
+import { isText } from '../../../../model/reading.ts';
 import { make } from '../../../../page/elements.ts';
 import { markOf } from './marks.ts';
 
@@ -64,4 +66,28 @@ export function connectionRow({ element: strip, cards }: Strip, provider: CardNa
   card.linked(false);
   cards.set(provider, card);
   return card;
+}
+
+/** `message` says what came of the work. */
+export function workButton(
+  label: string,
+  message: HTMLElement,
+  work: () => Promise<unknown>,
+  failed = (): void => {},
+): HTMLButtonElement {
+  const button = make('button', { type: 'button' }, label);
+  button.addEventListener('click', async () => {
+    button.disabled = true;
+    message.textContent = '';
+    try {
+      const said = await work();
+      // Or a refresh has said why it failed.
+      if (isText(said)) message.textContent = said;
+    } catch (error) {
+      message.textContent = sentence(error);
+      failed();
+    }
+    button.disabled = false;
+  });
+  return button;
 }

@@ -1,10 +1,9 @@
 // ChatGPT and Claude: the user's own keys, and which model answers.
 
-import { sentence } from '../../../../bridge/bridge.ts';
 import { make } from '../../../../page/elements.ts';
 import { call, run } from '../../../../page/results.ts';
 import type { Connections, Provider } from '../../requests.ts';
-import { type Card, connectionRow, providerNames, type Strip } from './card.ts';
+import { type Card, connectionRow, providerNames, type Strip, workButton } from './card.ts';
 import { note } from './source-card.ts';
 
 const cards = {
@@ -31,20 +30,7 @@ export function keyCard(strip: Strip, provider: Provider, refresh: () => Promise
   const custom = make('input', { placeholder: 'Custom model ID', ariaLabel: `${title} model ID` });
   const message = make('p', { role: 'status' });
 
-  const button = (label: string, work: () => Promise<unknown>): HTMLButtonElement => {
-    const element = make('button', { type: 'button' }, label);
-    element.addEventListener('click', async () => {
-      element.disabled = true;
-      message.textContent = '';
-      try {
-        await work();
-      } catch (error) {
-        message.textContent = sentence(error);
-      }
-      element.disabled = false;
-    });
-    return element;
-  };
+  const button = (label: string, work: () => Promise<void>) => workButton(label, message, work);
   const showModels = (models: readonly { id: string; name: string }[], chosen: string): void => {
     const isMissing = chosen && !models.some(({ id }) => id === chosen);
     const all = [{ id: '', name: 'Choose a model' }, ...models, ...(isMissing ? [{ id: chosen, name: chosen }] : [])];

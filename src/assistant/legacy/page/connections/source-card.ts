@@ -2,9 +2,8 @@
 // back from the browser.
 
 import { sentence } from '../../../../bridge/bridge.ts';
-import { isText } from '../../../../model/reading.ts';
 import { make } from '../../../../page/elements.ts';
-import { type Card, type CardName, connectionRow, type Strip } from './card.ts';
+import { type Card, type CardName, connectionRow, type Strip, workButton } from './card.ts';
 
 type Linked = { linked: boolean; email: string };
 
@@ -44,23 +43,7 @@ export function sourceCard<Status extends Linked>(
     card,
     isLinked: () => isLinked,
     refresh: () => (refreshing ??= load().finally(() => (refreshing = undefined))),
-    button(label, work) {
-      const button = make('button', { type: 'button' }, label);
-      button.addEventListener('click', async () => {
-        button.disabled = true;
-        message.textContent = '';
-        try {
-          const said = await work();
-          // Or a refresh has said why it failed.
-          if (isText(said)) message.textContent = said;
-        } catch (error) {
-          message.textContent = sentence(error);
-          card.expand(true);
-        }
-        button.disabled = false;
-      });
-      return button;
-    },
+    button: (label, work) => workButton(label, message, work, () => card.expand(true)),
     confirm(question, unlink) {
       const box = make('div', { className: 'assistant-confirm' }, ...question);
       const cancel = make('button', { type: 'button', onclick: () => box.remove() }, 'Cancel');
