@@ -179,6 +179,36 @@ test('members who edit the same cells end with the same table, and undo takes ba
   );
 });
 
+test('an answer to a question about conflicts writes over nothing that came while it was read', async () => {
+  const cell = fc.record({ row: fc.nat(2), field: fc.constantFrom('ana', 'ben') });
+  const cells = fc.array(cell, { maxLength: 4 });
+  await fc.assert(
+    fc.asyncProperty(cells, cells, cells, fc.constantFrom('mine', 'theirs'), async (first, hers, later, decision) => {
+      const service = new PlayedService(plan());
+      const [ana, ben] = names.slice(0, 2).map((name) => new Member(name, service)) as [Member, Member];
+      for (const member of [ana, ben]) await member.look();
+      const write = async ({ table, app }: Member, all: typeof first, text: string): Promise<void> => {
+        for (const [at, { row, field }] of all.entries()) {
+          table.rows[row]!.values[field] = `${text} ${at}`;
+          await (await app.workspace.replace(table)).completion;
+        }
+      };
+      await write(ben, first, 'before');
+      await write(ana, hers, 'hers');
+      const shown = ana.app.workspace.status.conflicts;
+      await write(ben, later, 'while she reads');
+      const written = () =>
+        JSON.stringify(service.table('plan')!.rows)
+          .match(/while she reads \d/g)
+          ?.sort();
+      const before = written();
+      await ana.app.workspace.retry(decision as 'mine', shown);
+      expect(written()).toEqual(before);
+    }),
+    { numRuns: 100 },
+  );
+});
+
 /** What a member can do to the structure of a table. `at` makes new ids, `which` chooses. */
 const acts: Record<string, (table: StoredTable, which: number, at: number) => void> = {
   'add record': ({ rows, sections = [] }, which, at) => {
