@@ -70,7 +70,8 @@ function grid(results: readonly string[], title: string): Part[] {
   return [said(results[3]!, `The pictures stand in a grid, below the title “${title}”.`)];
 }
 
-const titleIn = (request: string) => /title\s*[:"“”']+\s*([^"“”'\n]+)/i.exec(request)?.[1]?.trim() ?? 'My pictures';
+const titleIn = (request: string) =>
+  /title[\s:"“”']*[:"“”'][\s"“”']*([^"“”'\n]+)/i.exec(request)?.[1]?.trim() ?? 'My pictures';
 
 const edit = (summary: string, action: Fields) => call('edit_board', { plan: { summary, actions: [action] } });
 

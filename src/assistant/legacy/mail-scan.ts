@@ -40,14 +40,9 @@ type Found = {
   readonly failures: readonly Failure[];
 };
 
-export type ScanSummary = {
+export type ScanSummary = Pick<Coverage, 'matched' | 'read' | 'failed' | 'threadFailures' | 'complete'> & {
   readonly queries: readonly Coverage[];
-  readonly matched: number;
-  readonly read: number;
-  readonly failed: number;
-  readonly threadFailures: readonly Failure[];
   readonly incompleteQueries: readonly string[];
-  readonly complete: boolean;
   readonly failures: readonly Failure[];
 };
 
