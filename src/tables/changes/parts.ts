@@ -285,15 +285,18 @@ function listed(refused: readonly Refusal[], before: Versions, wanted: Versions)
     roots.set(key, root);
     for (const text of wordsOf(part, before, wanted)) root.words.add(text);
   }
-  return [...roots.values()].map(({ part, reason, words }) => ({
-    place: placeOf(part, wanted.get(part.tableId) ?? before.get(part.tableId)),
-    words: [...words].filter(Boolean).join('\n'),
-    reason,
-  }));
+  return [...new Set(refused.map(({ part }) => part.tableId))].flatMap((tableId) => {
+    const own = [...roots.values()].filter(({ part }) => part.tableId === tableId);
+    const table = wanted.get(tableId) ?? before.get(tableId);
+    const paths = own.map(({ part }) => ({ path: nameOf(part.path), tableId }));
+    const places = conflictTexts(paths, table ? [table] : [], []);
+    return own.map(({ reason, words }, at) => ({
+      place: places[at]!.place,
+      words: [...words].filter(Boolean).join('\n'),
+      reason,
+    }));
+  });
 }
-
-const placeOf = ({ tableId, path }: Part, table: StoredTable | null | undefined): string =>
-  conflictTexts([{ path: nameOf(path), tableId }], table ? [table] : [], [])[0]!.place;
 
 /** What the user has written himself in a part. What a field puts into every record isn't his. */
 function wordsOf({ tableId, path }: Part, before: Versions, wanted: Versions): string[] {
