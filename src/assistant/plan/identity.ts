@@ -44,13 +44,8 @@ export function refreshAssistantState(
   if (!snapshot || !plan.actions.every(({ kind }) => kind === 'move' || isOneOf(kind, editKinds)))
     throw stale('The board changed while this action was being prepared. Retry to read its current state.');
   const now = shared(scene, snapshot);
-  requireSame(plan.actions, snapshot, now);
+  if (!isSame(affected(plan.actions, snapshot), affected(plan.actions, now))) throw stale(targetsChanged);
   return captureAssistantState(scene, revision, boardKey, table, now);
-}
-
-/** Refuses actions whose objects, or what these lie in, were others when they were seen. */
-function requireSame(actions: readonly Action[], seen: Shared, now: Shared): void {
-  if (seen !== now && !isSame(affected(actions, seen), affected(actions, now))) throw stale(targetsChanged);
 }
 
 export const targetsChanged =

@@ -5,7 +5,7 @@ import { type Discovery, type DropboxToolName, dropboxTools, lookIntoDropbox } f
 import { validatePlan } from '../../../plan/validation.ts';
 import type { DropboxListing } from '../../../routes.ts';
 import { carryOut } from './board.ts';
-import { remembering, schema, type Tool, text, withParameters } from './tool.ts';
+import { noteSources, remembering, schema, type Tool, text, withParameters } from './tool.ts';
 
 /** Folders that are there. */
 const known = remembering(() => new Set<string>());
@@ -31,7 +31,7 @@ export const browseDropbox = (name: DropboxToolName): Tool => {
       const answer = await lookIntoDropbox(at.api, tool.name, args);
       for (const folder of foldersIn(args['path'], answer)) known(call).add(keyOf(folder));
       const listing = at.imports.dropbox(run.owner, { ...answer });
-      at.remember(run, (listing['entries'] as object[]).map(fields));
+      noteSources(call, (listing['entries'] as object[]).map(fields));
       return listing;
     },
   };

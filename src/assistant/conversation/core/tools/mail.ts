@@ -3,7 +3,7 @@
 import { demand, type Fields } from '../../../../model/reading.ts';
 import { documentTool, sourceContext } from '../../../core/sources/context.ts';
 import { mailTools, readMail, readThread, searchMail } from '../../../core/sources/mail.ts';
-import { remembering, schema, type Tool, type ToolCall, text, withParameters } from './tool.ts';
+import { noteSources, remembering, schema, type Tool, type ToolCall, text, withParameters } from './tool.ts';
 
 /** What the model of a conversation has been given, and the mails that it has read. */
 const known = remembering(() => ({ context: sourceContext(), mails: new Map<unknown, Fields>() }));
@@ -17,8 +17,7 @@ function given(call: ToolCall, mail: Fields): Fields {
   const { at, run } = call;
   const { context, mails } = known(call);
   const message = at.imports.decorate(run.owner, mail);
-  at.remember(run, message.attachments);
-  at.remember(run, message.links);
+  noteSources(call, message.attachments, message.links);
   mails.set(mail['id'], mail);
   return context.present(message, { full: true });
 }
@@ -66,8 +65,7 @@ export const inspectSourceDocuments: Tool = {
     const found = await at.imports.inspectDocuments(run.owner, at.imports.decorate(run.owner, mail), {
       follow: run.follow,
     });
-    at.remember(run, found.attachments);
-    at.remember(run, found.links);
+    noteSources(call, found.attachments, found.links);
     return context.present(found, { full: true });
   },
 };

@@ -26,10 +26,6 @@ export type ToolServices = {
   stopTransfer(): void;
   inspect(run: ActiveRun, look?: Look): Promise<Inspected>;
   imports: ImportService;
-  /** Keeps what has an import id among the sources of the conversation. */
-  remember(run: ActiveRun, found?: readonly Fields[]): void;
-  /** In the order in which they were found. */
-  sourcesOf(run: ActiveRun): readonly Fields[];
 };
 
 export const text = { type: 'string' } as const;
@@ -71,6 +67,13 @@ export function remembering<Memory>(make: () => Memory): (call: ToolCall) => Mem
     known.set(scope, memory);
     return memory;
   };
+}
+
+const sources = remembering(() => new Map<unknown, Fields>());
+/** What was found in the conversation and can be imported, in that order. */
+export const sourcesOf = (call: ToolCall): readonly Fields[] => [...sources(call).values()];
+export function noteSources(call: ToolCall, ...found: (readonly Fields[] | undefined)[]): void {
+  for (const source of found.flat()) if (source?.['importId']) sources(call).set(source['importId'], source);
 }
 
 /** Is this the id of something that the user has written in the conversation? What a widget has asked is that only once. */

@@ -89,18 +89,7 @@ export function createTools(services: {
     }
     return board;
   };
-  /** By conversation, then by import id. */
-  const sources = new Map<string, Map<unknown, Fields>>();
-  const scopeOf = ({ owner, session }: ActiveRun): string => `${owner}:${session.id}`;
-  const at: ToolServices = {
-    ...{ ...services, inspect },
-    remember(run, found = []) {
-      const known = sources.get(scopeOf(run)) ?? new Map<unknown, Fields>();
-      sources.set(scopeOf(run), known);
-      for (const source of found) if (source['importId']) known.set(source['importId'], source);
-    },
-    sourcesOf: (run) => [...(sources.get(scopeOf(run))?.values() ?? [])],
-  };
+  const at: ToolServices = { ...services, inspect };
 
   async function prepare(run: ActiveRun, name: string, given: Fields) {
     demand(isTool(name), 'Unknown Quillfen tool.');
