@@ -28,7 +28,7 @@ type Aim = {
 const patience = 1000;
 /** Between a player's arrival and its word of the frame that shows then, in milliseconds at most. */
 const word = 400;
-/** The same if it has told of one on the way: that may be the last. */
+/** The same if it has told of the right one on the way. */
 const laterWord = 60;
 /** A step that takes so many milliseconds keeps those after it waiting. */
 const slow = 100;
@@ -112,7 +112,7 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
       const isOff = (): boolean => aim !== now || now.steps !== all;
       const begun = performance.now();
       for (let more = 0; ; more += next) {
-        await look(player, first + more, isOff);
+        await look(player, first + more, isOff, isIt);
         if (aim !== now || player.seeking || isIt(shownFrame(player)) || Math.abs(more) >= length) break;
       }
       isSlow = performance.now() - begun > slow;
@@ -123,7 +123,12 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
   }
 
   /** One move at a time: a browser that is sent on before it has arrived may stay on the way for ever. */
-  async function look(player: HTMLVideoElement, time: number, isOff: () => boolean): Promise<void> {
+  async function look(
+    player: HTMLVideoElement,
+    time: number,
+    isOff: () => boolean,
+    isIt: (frame: Frame) => boolean,
+  ): Promise<void> {
     const at = clamp(filmBegin(player) + time, 0, player.duration || Infinity);
     // Asked for where they stand, browsers tell nothing.
     if (!player.seeking && Math.abs(at - player.currentTime) < 0.00001) return;
@@ -133,7 +138,7 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
     player.currentTime = at;
     while (player.seeking && !(isOff() && performance.now() - begun > patience))
       await heard(player, 'seeked', patience);
-    if (!player.seeking) await heard(player, 'frame', hasTold ? laterWord : word);
+    if (!player.seeking) await heard(player, 'frame', hasTold && isIt(shownFrame(player)) ? laterWord : word);
   }
 
   /** Has the picture kept the user waiting? */

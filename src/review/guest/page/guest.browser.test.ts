@@ -107,7 +107,8 @@ test.each([
   const strokes = () => page.locator('.ink path').count();
   for (let frame = 0; frame < 30; frame++) {
     await expect.poll(() => shownNumber(page)).toBe(frame);
-    if (frame % 3 === 1) {
+    // With his first step, the page looks at the frames around it.
+    if (frame % 3 === 2) {
       await page.click('#draw');
       const { x, y, width, height } = (await page.locator('#picture').boundingBox())!;
       await page.mouse.move(x + width * 0.3, y + height * 0.5);
