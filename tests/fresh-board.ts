@@ -30,6 +30,8 @@ export async function besideFresh(board: BoardPage): Promise<() => Promise<void>
     if (await board.page.evaluate(isBusy)) return;
     await fresh.page.evaluate(stand, await board.page.evaluate(standing));
     await fresh.frame();
+    // The rows of a checklist come once it has been seen, and are measured after that.
+    await fresh.frame();
     const expected = await fresh.page.evaluate(seen);
     expect((await board.page.evaluate(seen)).map((line, at) => rounded(line, expected[at]))).toEqual(expected);
   };
