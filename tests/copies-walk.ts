@@ -1,14 +1,28 @@
 // Somebody works on his boards at random, while files go, the service fails or is restored from a backup and the application is
 // killed: whatever he has ever written must be on the canvas, in a file, with the service or in a copy that he finds.
 
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import sharp from 'sharp';
 import { openArchive } from '../src/boards/core/open-archive.ts';
+import { readLiveCopy } from '../src/cloud/core/live-copy.ts';
 import { createBoard } from '../src/cloud/service/boards.ts';
 import { liveStore } from '../src/cloud/service/live-store.ts';
 import { setRole } from '../src/cloud/service/members.ts';
+import type { Change } from '../src/model/changes.ts';
+import type { Scene } from '../src/model/scene.ts';
 import { type App, startApp } from './app.ts';
 import { freePort } from './programs.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
@@ -28,6 +42,10 @@ export class Walk {
   readonly #random: () => number;
   readonly #folder = mkdtempSync(join(tmpdir(), 'quillfen-walk-'));
   readonly #files = join(this.#folder, 'files');
+  readonly #card = join(this.#folder, 'card');
+  readonly #png = sharp({ create: { width: 30, height: 20, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer();
   readonly #data = join(this.#folder, 'service');
   readonly #profile = join(this.#folder, 'profile');
   readonly #env: Record<string, string> = {};
@@ -49,7 +67,7 @@ export class Walk {
 
   constructor(seed: number) {
     this.#random = randomFrom(seed);
-    for (const folder of [this.#files, this.#profile]) mkdirSync(folder);
+    for (const folder of [this.#files, this.#card, this.#profile]) mkdirSync(folder);
   }
 
   #any = <T>(all: readonly T[]): T => all[Math.floor(this.#random() * all.length)]!;
@@ -87,11 +105,11 @@ export class Walk {
       const hear = () => (globalThis as unknown as { heard(text: string): void }).heard(toast.textContent ?? '');
       new MutationObserver(hear).observe(toast, { childList: true, characterData: true, subtree: true });
     });
-    const offer = page.locator('#welcome-recover');
-    await offer.waitFor({ timeout: 1500 }).catch(() => {});
-    const copies = join(this.#profile, 'local-recoveries');
-    if (await offer.isVisible())
-      for (const name of existsSync(copies) ? readdirSync(copies) : []) this.#shown.add(name);
+    await page
+      .locator('#welcome-recover')
+      .waitFor({ timeout: 2500 })
+      .catch(() => {});
+    await this.#found();
   }
 
   /** Whatever the application asks, the user says something. */
@@ -152,6 +170,22 @@ export class Walk {
       // A second later it is saved.
       if (this.#random() < 0.7) await this.#save();
       else await wait(2500);
+    },
+    picture: async () => {
+      const { page } = this.#app;
+      const name = `p${++this.#count}p`;
+      const path = join(this.#card, `${name}.png`);
+      // No two are the same file.
+      writeFileSync(path, Buffer.concat([await this.#png, Buffer.from(name)]));
+      const before = await page.locator('.reference').count();
+      await this.#choose([path], 'Control+i');
+      if ((await page.locator('.reference').count()) === before) return;
+      this.#words.add(name);
+      this.story.push(`  ${name}`);
+      await this.#save();
+    },
+    'the card is taken out': async () => {
+      for (const name of readdirSync(this.#card)) rmSync(join(this.#card, name));
     },
     'save as': async () => {
       const name = `${this.#any(['a', 'b', 'c'])}${this.story.length}.pelliton`;
@@ -269,28 +303,50 @@ export class Walk {
 
   /** What somebody finds who looks for it, by where it is. */
   async #found(): Promise<Map<string, string>> {
+    // A picture that shows may have no file any more: what counts is the copy that goes on without it.
     const found = new Map([['the canvas', await this.#texts()]]);
-    const folders = [this.#files, ...['My boards', 'local-recoveries'].map((name) => join(this.#profile, name))];
+    const add = (where: string, scene: object | undefined, has = (_: string): boolean => true): void => {
+      const items = (scene as Scene | undefined)?.items ?? [];
+      const here = items.filter(({ type, assetId = '', text }) =>
+        type === 'note' ? !text?.includes('isn’t in this copy') : has(assetId),
+      );
+      found.set(where, JSON.stringify(here));
+    };
+    const copies = join(this.#profile, 'local-recoveries');
+    if (existsSync(copies) && (await this.#app.page.isVisible('#welcome-recover')))
+      for (const name of readdirSync(copies)) this.#shown.add(name);
+    const folders = [this.#files, ...['.', 'My boards', 'local-recoveries'].map((name) => join(this.#profile, name))];
     for (const folder of folders)
       for (const name of existsSync(folder) ? readdirSync(folder) : []) {
-        if (!name.endsWith('.pelliton')) continue;
+        if (!name.endsWith('.pelliton') || name === 'shared-own.pelliton') continue;
         const path = join(folder, name);
         const label = name.split(' - recovered ')[0]!;
         const isTold = this.#shown.has(name) || this.#told.includes(`“${label}” is kept`);
         if (folder.endsWith('local-recoveries') && !isTold) continue;
         const scene = await openArchive(path, join(this.#folder, 'unpacked'), async () => ({}) as never).catch(
-          () => ({}),
+          () => undefined,
         );
-        found.set(path, JSON.stringify(scene));
+        add(path, scene);
       }
-    const store = liveStore(this.#service.service);
-    for (const { id } of this.#service.service.store.all<{ id: string }>('SELECT id FROM boards'))
-      found.set(`the team board ${id}`, JSON.stringify(store.find(id)?.board ?? ''));
+    const { store } = this.#service.service;
+    const cache = join(this.#profile, 'team-board-cache');
+    for (const { id } of store.all<{ id: string }>('SELECT id FROM boards')) {
+      const held = store.all<{ id: string }>('SELECT id FROM board_media WHERE board = ? AND file IS NOT NULL', id);
+      const ids = new Set(held.map((medium) => medium.id));
+      add(`the team board ${id}`, liveStore(this.#service.service).find(id)?.board, (each) => ids.has(each));
+      const copy = await readLiveCopy(cache, this.#member.id, id);
+      add(`its copy ${id}`, copy?.scene, (each) => !!copy?.assets.some((medium) => medium.id === each));
+    }
     // What the service lacks waits here, or is offered when the board is opened.
-    const waiting = join(this.#profile, 'team-board-cache');
-    for (const name of existsSync(waiting) ? readdirSync(waiting, { recursive: true }).map(String) : [])
-      if (/\.(live-pending|complete)\.json(\.since)?$/.test(name))
-        found.set(name, readFileSync(join(waiting, name), 'utf8'));
+    for (const name of existsSync(cache) ? readdirSync(cache, { recursive: true }).map(String) : []) {
+      if (!name.endsWith('.live-pending.json')) continue;
+      const { operations, media = [] } = JSON.parse(readFileSync(join(cache, name), 'utf8'));
+      const waiting = [...operations.flatMap(({ assets }: { assets: object[] }) => assets), ...media];
+      const there = new Set(waiting.flatMap(({ id, path }) => (existsSync(path) ? id : [])));
+      const changes: Change[] = operations.flatMap(({ changes }: { changes: Change[] }) => changes);
+      const whole = changes.filter(({ create }) => !create?.['assetId'] || there.has(create['assetId']));
+      found.set(name, JSON.stringify(whole));
+    }
     return found;
   }
 
