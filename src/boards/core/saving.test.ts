@@ -261,6 +261,7 @@ test('a file that another program moved or changed is left alone until the user 
   await saver.save(board('e'), false);
   assert.equal(await read(file), 'e');
   assert.match((await listRecoveries(profile))[0]?.name ?? '', /^a - recovered/);
+  await vi.waitFor(() => assert.deepEqual(commands.at(-1), { type: 'board-kept', value: 'a' }));
 });
 
 test('a stick that is pulled out holds a board up until it is back, and the board is safe here meanwhile', async () => {
