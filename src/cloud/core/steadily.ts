@@ -33,7 +33,7 @@ type Call = {
   readonly isStream: boolean;
   /** How many lines had been given up before it began. */
   readonly line: number;
-  readonly end: AbortController;
+  readonly end: (reason: Error) => void;
   longest: number;
   movedAt: number;
   onLate: () => Error;
@@ -70,16 +70,16 @@ function look(): void {
   for (const call of [...calls]) {
     if (time - call.movedAt < call.longest) continue;
     calls.delete(call);
-    if (call.isStream) void giveUp(call.origin, call.line).then(() => call.end.abort(dead()));
-    else call.end.abort(call.onLate());
+    if (call.isStream) void giveUp(call).then(() => call.end(dead()));
+    else call.end(call.onLate());
   }
   if (calls.size) return;
   clearInterval(watch);
   watch = undefined;
 }
 
-/** Nothing is heard any more of what began on a line to this origin. */
-export async function giveUp(origin: string, last = line): Promise<void> {
+/** This stream has fallen silent, and with it all that has begun on its line. */
+async function giveUp({ origin, line: last }: Call): Promise<void> {
   const begun = (): void => {
     line++;
     renewal = undefined;
@@ -92,17 +92,27 @@ export async function giveUp(origin: string, last = line): Promise<void> {
   look();
 }
 
-export async function steadily(client: CloudFetch, address: string, options: Steady = {}): Promise<Response> {
-  const { longest = usual, isStream = false, onUploadProgress, signal, body, ...rest } = options;
-  const end = endingWith(signal);
-  const { origin } = new URL(address);
-  const call: Call = { origin, isStream, line, end, longest, movedAt: time, onLate: tooLate };
-  calls.add(call);
+function begin(address: string, call: Pick<Call, 'isStream' | 'longest' | 'end'>): Call {
   if (!watch) {
     lookedAt = Date.now();
     addresses = readAddresses();
     watch = setInterval(tick, lookEvery).unref();
   }
+  const begun = { ...call, origin: new URL(address).origin, line, movedAt: time, onLate: tooLate };
+  calls.add(begun);
+  return begun;
+}
+
+/** For a stream of another kind, which ends as those of events do. Answers how to note that it speaks, and that it is over. */
+export function watchStream(address: string, end: () => void): { heard(): void; over(): void } {
+  const stream = begin(address, { isStream: true, longest: longestSilence, end });
+  return { heard: () => void (stream.movedAt = time), over: () => void calls.delete(stream) };
+}
+
+export async function steadily(client: CloudFetch, address: string, options: Steady = {}): Promise<Response> {
+  const { longest = usual, isStream = false, onUploadProgress, signal, body, ...rest } = options;
+  const end = endingWith(signal);
+  const call = begin(address, { isStream, longest, end: (reason) => end.abort(reason) });
   const over = (): unknown => calls.delete(call);
   let sum = 0;
   const moved = (bytes: number): void => {

@@ -10,7 +10,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import fc from 'fast-check';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
-import { lineTo } from '../../../tests/line.ts';
+import { lineTo, silence } from '../../../tests/line.ts';
 import { makeEdits, randomEdits } from '../../../tests/random-scene.ts';
 import { board, drawing, group, item } from '../../../tests/small-scene.ts';
 import { heard, merged, opened, unsent } from '../../cloud/live.ts';
@@ -354,6 +354,11 @@ test('whoever joins over a line that has fallen silent comes in on the next one,
   ilse.client.leave();
   line.lose();
   ilse.begin(await ilse.client.resume());
+  // In the middle of the work, too.
+  line.lose();
+  await ilse.send([note('oak')]);
+  await silence(() => expect.poll(() => ids(mara)).toEqual(['oak']));
+  expect(ilse.of('offline')).toEqual([]);
   line.close();
 });
 

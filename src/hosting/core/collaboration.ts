@@ -10,7 +10,7 @@ import type { Exchange, Route } from '../../bridge/route.ts';
 import { statusOf } from '../../cloud/core/api.ts';
 import { Unanswered } from '../../cloud/core/cloud-fetch.ts';
 import { type Attempt, type Line, unlessSilent } from '../../cloud/core/or-without.ts';
-import { endingWith, giveUp, longestSilence, tooLate } from '../../cloud/core/steadily.ts';
+import { endingWith, longestSilence, tooLate, watchStream } from '../../cloud/core/steadily.ts';
 import type { News } from '../../cloud/live.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { metadata, replaceFile } from '../../core/json-file.ts';
@@ -358,13 +358,11 @@ export class Collaboration {
       this.#socket = socket;
       attempt?.heard();
     });
+    const line = watchStream(server, () => socket.terminate());
     let timer: NodeJS.Timeout | undefined;
     const hearing = (): void => {
       clearTimeout(timer);
-      timer = setTimeout(() => {
-        void giveUp(new URL(server).origin);
-        socket.terminate();
-      }, longestSilence);
+      line.heard();
       attempt?.heard();
     };
     const pings = setInterval(() => socket.readyState === socket.OPEN && socket.ping(), pingEvery);
@@ -411,6 +409,7 @@ export class Collaboration {
       socket.on('close', (code) => {
         clearTimeout(timer);
         clearInterval(pings);
+        line.over();
         reject(unreachable(new Error(`The connection has ended (${code}).`)));
         if (!isCurrent() || !hasBegun) return;
         this.#isHeard = false;
