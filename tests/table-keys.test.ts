@@ -25,13 +25,18 @@ afterEach(async () => {
   await service?.stop();
 });
 
-const cells = [
-  ['Stair', 'low sun', '8', '2026-09-11'],
-  ['Bowl', '', '17', ''],
-  ['Arch', '', '', '2026-10-02'],
-  ['Cup', 'blue', '2', ''],
-  ['Dome', '', '', ''],
-  ['Elm', '', '31', '2026-12-24'],
+const shots = [
+  ['Stair', 'low sun', '8', '2026-09-11', 'Open'],
+  ['Bowl', '', '17', '', 'Open'],
+  ['Arch', '', '', '2026-10-02', ''],
+  ['Cup', 'blue', '2', '', 'Done'],
+  ['Dome', '', '', '', 'Open'],
+  ['Elm', '', '31', '2026-12-24', 'Cut'],
+];
+const crew = [
+  ['Noor', 'bench', '4', '', ''],
+  ['Edda', '', '', '2026-10-02', 'Open'],
+  ['Tomas', 'b', '2', '', 'Done'],
 ];
 
 /** The same numbers for the same seed. */
@@ -44,20 +49,19 @@ const randomFrom = (seed: number) => () => {
 async function typeAll({ page }: App, sheet: Spreadsheet): Promise<void> {
   await page.mouse.move(600, 1);
   await page.click('#organize-tab');
+  await page.click('.table-sidebar-toggle');
   await page.click('td[data-row="r1"][data-col="Name"]');
   await page.keyboard.press('Escape');
   for (const gap of [12, 60, 150]) {
-    for (let act = 0; act < 30; act++) await sheet.press(page, gap);
-    await expect
-      .poll(() => sheet.seen(page), { timeout: 40_000, message: `${gap} ms apart: ${sheet.log.join(', ')}` })
-      .toEqual(sheet.shown());
+    for (let act = 0; act < 40; act++) await sheet.press(page, gap);
+    await sheet.check(page);
   }
 }
 
 test('random keys leave on a board of this computer what a spreadsheet would hold', async () => {
-  const sheet = new Spreadsheet(randomFrom(46), cells);
+  const sheet = new Spreadsheet(randomFrom(46), { shots, crew });
   const file = join(folder, 'keys.pelliton');
-  const tables = [{ table: { sections: [], savedViews: [], ...sheet.table() }, revision: 0 }];
+  const tables = sheet.tables().map((table) => ({ table: { sections: [], ...table }, revision: 0 }));
   const localTables = { version: 1, id: 'keys', revision: 0, tables, receipts: [], trash: {} };
   await saveArchive(file, boardOf({ localTables }), () => undefined);
   app = await startApp();
@@ -68,14 +72,18 @@ test('random keys leave on a board of this computer what a spreadsheet would hol
 });
 
 test('and on a board of a team whose service is far away', async () => {
-  const sheet = new Spreadsheet(randomFrom(7), cells);
+  const sheet = new Spreadsheet(randomFrom(7), { shots, crew });
   service = await startTestService();
   const mara = service.member('Mara');
   const { id } = (await ask(mara, boardRoutes.createBoard, { body: { name: 'River', visibility: 'private' } })).board;
-  const table = sheet.table() as StoredTable;
+  const tables = sheet.tables() as StoredTable[];
   await ask(mara, tableRoutes.transaction, {
     board: id,
-    body: { operationId: 'first', catalogRevision: 0, operations: [{ tableId: table.id, revision: -1, table }] },
+    body: {
+      operationId: 'first',
+      catalogRevision: 0,
+      operations: tables.map((table) => ({ tableId: table.id, revision: -1, table })),
+    },
   });
   app = await startApp({ member: mara });
   await app.page.evaluate((id) => board.openLinkedBoard(id), id);

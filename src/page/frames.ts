@@ -4,12 +4,18 @@
 type FrameWork = { measure?(): void; draw?(): void };
 
 const waiting = new Set<FrameWork>();
-let request = 0;
 
 /** Runs the work once in the next frame, however often it is asked for. */
 export function nextFrame(work: FrameWork): void {
+  if (!waiting.size) requestAnimationFrame(drawAll);
   waiting.add(work);
-  request ||= requestAnimationFrame(drawNow);
+}
+
+/** Does at once what waits for the next frame. */
+export function drawNow(work: FrameWork): void {
+  if (!waiting.delete(work)) return;
+  attempt(work, 'measure');
+  attempt(work, 'draw');
 }
 
 /**
@@ -41,10 +47,7 @@ export const painted = (): Promise<void> =>
     });
   });
 
-/** Does at once what waits for the next frame, for those who need the page as it will be. */
-function drawNow(): void {
-  cancelAnimationFrame(request);
-  request = 0;
+function drawAll(): void {
   const now = [...waiting];
   waiting.clear();
   for (const work of now) attempt(work, 'measure');

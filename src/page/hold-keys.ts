@@ -2,6 +2,8 @@
 // once it is there. Not all can be: what follows one that can't would go astray, and is dropped. So dialogs, in which people
 // go on with Tab, never wait: they open at once, and are filled later.
 
+import { workForKey } from './next-key.ts';
+
 type Judge = (event: KeyboardEvent) => boolean;
 
 let waiting: (KeyboardEvent | (() => void))[] = [];
@@ -112,6 +114,7 @@ async function release(): Promise<void> {
 
 /** Presses a key where the focus is, as a user does. Answers whether it could. */
 export function press(event: KeyboardEvent): boolean {
+  workForKey();
   const target = document.activeElement ?? document.body;
   const again = new KeyboardEvent(event.type, event);
   pressed = again;

@@ -146,7 +146,7 @@ function follow(): void {
     // The browser takes the focus away in the next frame.
     if (last instanceof HTMLElement && !isUsable(last)) last.blur();
     hold();
-  });
+  }, true);
 }
 
 const isUsable = (element: Element): boolean =>

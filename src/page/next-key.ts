@@ -2,11 +2,20 @@
 // pressed the next key by then, which would go into what has closed, or be the board's. So they are dealt with before it.
 
 const works = new Set<() => void>();
+const lastWorks = new Set<() => void>();
 
-/** Calls `work` before each key that the user presses. The key then goes to whoever has the focus afterwards. */
-export function beforeNextKey(work: () => void): void {
-  if (!works.size) listen();
-  works.add(work);
+/**
+ * Calls `work` before each key that the user presses, if it says so after what others do. The key then goes to whoever has
+ * the focus afterwards.
+ */
+export function beforeNextKey(work: () => void, isLast = false): void {
+  if (!works.size && !lastWorks.size) listen();
+  (isLast ? lastWorks : works).add(work);
+}
+
+/** Does so for a key that has waited. */
+export function workForKey(): void {
+  for (const work of [...works, ...lastWorks]) work();
 }
 
 function listen(): void {
@@ -15,7 +24,7 @@ function listen(): void {
     'keydown',
     ({ isTrusted }) => {
       before = document.activeElement;
-      if (isTrusted) for (const work of works) work();
+      if (isTrusted) workForKey();
     },
     true,
   );

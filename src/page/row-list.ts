@@ -18,7 +18,7 @@ const usual = 32;
 type Options = {
   /** How much is there above and below what is in view, so that the focus always finds a next row. In pixels. */
   readonly beyond?: number;
-  /** The arrow keys go from row to row. */
+  /** The arrow keys go from row to row, and a row that goes leaves the focus to the one in its place. */
   readonly hasKeys?: boolean;
 };
 
@@ -72,7 +72,7 @@ export function rowList(
       before = element;
     }
     const all = [...room.children] as HTMLElement[];
-    if (left !== undefined) enter(all.find(({ style }) => style.translate === left) ?? all.at(-1));
+    if (left !== undefined && hasKeys) enter(all.find(({ style }) => style.translate === left) ?? all.at(-1));
   };
 
   const scroll = { draw: () => fill(false) };

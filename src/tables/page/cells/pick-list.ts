@@ -131,9 +131,12 @@ export function openPickList(list: PickList): OpenPickList {
     search.focus({ preventScroll: true });
   };
 
-  const pick = ({ id }: Pick): void => {
+  /** Whoever leaves the list takes nothing back. */
+  const pick = ({ id }: Pick, isLeaving = false): void => {
+    const others = chosen.filter((other) => other !== id);
     if (!isMultiple) change(id ? [id] : []);
-    else change(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id]);
+    else if (isLeaving || others.length === chosen.length) change([...others, id]);
+    else change(others);
   };
   const change = (next: readonly string[]): void => {
     if (!isPending && !isReadOnly) stored = store(next);
@@ -153,7 +156,9 @@ export function openPickList(list: PickList): OpenPickList {
     } catch (error) {
       const isKept = !!(error as { retained?: boolean }).retained;
       if (!isKept) chosen = before;
-      settle(sentence(error) + (isKept ? ' Draft kept. Use Retry save in the table.' : ''));
+      const reason = sentence(error) + (isKept ? ' Draft kept. Use Retry save in the table.' : '');
+      if (!isOpen) toast(reason, true);
+      settle(reason);
     }
   };
 
@@ -192,8 +197,7 @@ export function openPickList(list: PickList): OpenPickList {
     waiting.push(() => {
       const [first] = matches(text);
       if (!first && isLeaving) toast('No matching options', true);
-      // Whoever leaves takes nothing back.
-      if (first && !(isLeaving && chosen.includes(first.id))) pick(first);
+      if (first) pick(first, isLeaving);
     });
     goOn();
   };

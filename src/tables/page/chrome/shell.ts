@@ -10,9 +10,10 @@ import { hearAll } from '../../../page/announcement.ts';
 import { copyInTurn } from '../../../page/copy-in-turn.ts';
 import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
 import { closeNewest } from '../../../page/escape.ts';
-import { nextFrame } from '../../../page/frames.ts';
-import { isWriting, keepKeyboard, takeKeyboard } from '../../../page/keyboard.ts';
+import { drawNow, nextFrame } from '../../../page/frames.ts';
+import { handOn, isWriting, keepKeyboard, takeKeyboard } from '../../../page/keyboard.ts';
 import { dayBegan } from '../../../page/new-day.ts';
+import { beforeNextKey } from '../../../page/next-key.ts';
 import { run } from '../../../page/results.ts';
 import { counted } from '../../../text/counted.ts';
 import { boardLeaves, editable, isCovered, ofFile, press } from '../board/host.ts';
@@ -89,8 +90,10 @@ export function installShell(): void {
   );
   document.getElementById('viewport')!.after(panel);
   keepKeyboard(panel, undefined, () => isOpen && isCovered());
-  // Whatever isn't pressed or written itself leaves the keyboard to the view.
-  panel.addEventListener('focus', () => views.shown()?.element.focus({ preventScroll: true }));
+  // Who presses a button goes on in the cell where he was, but for those in a record's details.
+  const toView = (): void => views.shown()?.element.focus({ preventScroll: true });
+  panel.addEventListener('focus', toView);
+  handOn(':is(button, td input[type="checkbox"]):not(.record-panel *)', toView, panel);
 
   // Files that nothing here takes aren't for the board behind it.
   hearDrag(panel, (event) => {
@@ -135,6 +138,8 @@ export function installShell(): void {
   const work = { draw };
   const all = [tablesChanged, viewChanged, selectionChanged, statusChanged, recordOpened, objectsChanged, dayBegan];
   hearAll(all, () => nextFrame(work));
+  // A key finds what the last one has opened or chosen.
+  beforeNextKey(() => drawNow(work));
   openChanged.hear(() => {
     panel.hidden = !isOpen;
     document.body.classList.toggle('project-table-open', isOpen);
@@ -153,7 +158,11 @@ export function installShell(): void {
   // What is pressed here is nothing for the board.
   for (const type of ['keydown', 'copy', 'cut', 'paste'] as const)
     panel.addEventListener(type, (event) => event.stopPropagation());
-  for (const type of ['copy', 'cut', 'paste'] as const) panel.addEventListener(type, copyInTurn, true);
+  // In what opens from a cell, too.
+  const copy = (event: ClipboardEvent): void => {
+    if (isOpen && !byId('viewport').contains(document.activeElement)) copyInTurn(event);
+  };
+  for (const type of ['copy', 'cut', 'paste'] as const) document.addEventListener(type, copy, true);
   // The browser tells those of copying and pasting who hold the marked text, wherever the focus is.
   panel.addEventListener('focusin', ({ target }) => {
     const place = target as HTMLElement;

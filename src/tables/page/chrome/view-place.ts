@@ -3,13 +3,14 @@
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { toast } from '../../../page/toast.ts';
+import { table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { savedViewTabs } from '../views/saved-views.ts';
 import { type TableView, type ViewKind, viewKinds } from '../views/views.ts';
 
 export function viewPlace() {
   const element = make('div', { className: 'project-view' });
-  let current: { readonly kind: ViewKind; readonly view: TableView } | undefined;
+  let current: { readonly kind: ViewKind; readonly of: string; readonly view: TableView } | undefined;
 
   const tab = (kind: ViewKind): HTMLButtonElement => {
     const button = make('button', { type: 'button', role: 'tab' }, icon(kind.icon), kind.label);
@@ -36,9 +37,10 @@ export function viewPlace() {
     shown: (): TableView | undefined => current?.view,
     draw(): void {
       const kind = viewKinds.find(({ id }) => id === view.view) ?? viewKinds[0]!;
-      if (current?.kind !== kind) {
+      const { id } = table();
+      if (current?.kind !== kind || current.of !== id) {
         stop();
-        current = { kind, view: kind.make() };
+        current = { kind, of: id, view: kind.make() };
         element.append(current.view.element);
         for (const [at, button] of buttons.entries()) button.ariaSelected = String(viewKinds[at] === kind);
       }

@@ -1,7 +1,6 @@
 // The records as a grid. Only the lines and fields in view are in the page, and a few beside them.
 
 import { make } from '../../../page/elements.ts';
-import { handOn } from '../../../page/keyboard.ts';
 import { run } from '../../../page/results.ts';
 import { type Row as Line, rowList } from '../../../page/row-list.ts';
 import { toast } from '../../../page/toast.ts';
@@ -10,7 +9,7 @@ import { editable } from '../board/host.ts';
 import { cellKind } from '../cells/kinds.ts';
 import { editedName, nameMode } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
-import { activePlace, bounds, type CellId, isEditing, leaveHidden, range } from '../state/selection.ts';
+import { activePlace, bounds, type CellId, isEditing, leaveHidden, range, selectCell } from '../state/selection.ts';
 import { isBusy, isCellLocked, lockReason, state, stepShown, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { sectionWanted } from '../state/wanted-section.ts';
@@ -155,7 +154,6 @@ export function gridView(): TableView {
   /** The active cell has the keyboard, in place of whatever else in the grid it was left to. */
   const focusCell = (): void => cellOf(range?.end)?.focus({ preventScroll: true });
   element.addEventListener('focus', focusCell);
-  handOn('td[data-row] :is(button, input[type="checkbox"])', () => element.focus({ preventScroll: true }), element);
 
   /** Whoever `asks` for it by a key or a double-click is told why, if the cell can't be changed. */
   const edit = (typed?: string, at = range?.end, asks = false): void => {
@@ -181,6 +179,7 @@ export function gridView(): TableView {
     const was = leftAt.get(table().id);
     if (!was) return;
     lastActive = was.active;
+    if (!activePlace()) selectCell(was.active?.end);
     element.scrollTo(was.to);
     element.dispatchEvent(new Event('scroll'));
   };
@@ -215,7 +214,7 @@ export function gridView(): TableView {
     const focused = document.activeElement!;
     const isFree = focused === document.body || element.contains(focused) ? isMoved : focused.contains(element);
     // A word that an input method has begun in the cell before goes into this one, once it is whole.
-    const isComposing = focused.matches('.blank.project-cell-editing');
+    const isComposing = focused.matches('.blank.project-cell-editing:not(:has(.project-cell-input))');
     if (isFree && !isComposing && !cellOf(range?.end)?.contains(focused)) focusCell();
     if (isMoved && isEditing) edit();
   };
@@ -238,8 +237,6 @@ export function gridView(): TableView {
   element.addEventListener('keydown', (event) => {
     // Buttons, ticks and handles have keys of their own.
     if (!(event.target as Element).matches('td[data-row], .project-grid-wrap')) return;
-    // What was typed before this frame counts already.
-    if (lastActive?.end !== range?.end) draw();
     const isOurs = gridKey(event, {
       edit: (typed) => edit(typed, range?.end, true),
       composes,

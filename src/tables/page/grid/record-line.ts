@@ -176,11 +176,10 @@ function drawCell(cell: DrawnCell, row: Row, column: Column, shown: Shown): void
   const isNowLocked = isCellLocked(row, column);
   if (cell.shown === shown && cell.isLocked === isNowLocked) return;
   // What the cell could not take goes when it gets another value.
-  if (element.matches('.project-cell-editing:not(:focus-within)')) refusedIn(row, column);
+  if (element.matches('.project-cell-editing:not(:has(.project-cell-input:focus))')) refusedIn(row, column);
   // What is being typed stays, with what lies below it.
   if (element.matches('.project-cell-editing')) return;
   cell.shown = shown;
-  const isNew = !cell.row;
   const isName = content !== element;
   const text = isName || readsOthers(column) ? display(row, column) : undefined;
   if (cell.row === row && cell.column === column && cell.isLocked === isNowLocked && cell.text === text) return;
@@ -198,7 +197,7 @@ function drawCell(cell: DrawnCell, row: Row, column: Column, shown: Shown): void
   else content.textContent = text ?? display(row, column);
   // Its name says where it is.
   element.ariaDescription = text ?? display(row, column);
-  if (isNew) showRefused(element, { row, column, isLocked: isNowLocked });
+  showRefused(element, { row, column, isLocked: isNowLocked });
 }
 
 function mark(cell: DrawnCell, y: number | undefined, x: number, { bounds, active }: Drawing): void {

@@ -4,6 +4,7 @@
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
+import { holdKeys } from '../../../page/hold-keys.ts';
 import type { Column, Row } from '../../table.ts';
 import { display } from '../cells/display.ts';
 import type { Block } from '../chrome/order.ts';
@@ -15,7 +16,8 @@ import { closeSharedRecord } from './shared-record.ts';
 import { sidePanel } from './side-panel.ts';
 
 export function recordDetails(): Block {
-  const close = (): Promise<void> => openRecord('');
+  // What is typed next is for the view behind it.
+  const close = (): Promise<void> => holdKeys(openRecord(''));
   const panel = sidePanel('Record details', close);
   const { element, body, status, actions } = panel;
   element.hidden = true;

@@ -27,9 +27,7 @@ export type Shown = {
   readonly columns: readonly Column[];
 };
 
-let last:
-  | { readonly home: string; readonly from: readonly unknown[]; readonly view: View; readonly shown: Shown }
-  | undefined;
+let last: { readonly home: string; readonly from: readonly unknown[]; view: View; readonly shown: Shown } | undefined;
 
 /** The records that the user is at, as they were when he came to them. */
 let held: ReadonlyMap<string, Row> = new Map();
@@ -64,8 +62,9 @@ export function shown(): Shown {
   const from = [rows, columns, sections, timeZone, members, relatedTables, board];
   // Copies of a board have the same records.
   const home = `${place!.key} ${table().id}`;
-  const isAlike = last?.home === home && differInSizes(last.view, view);
-  if (!isAlike) held = new Map();
+  const isAlike = last?.home === home && showAlike(last.view, view);
+  if (isAlike) last!.view = view;
+  else held = new Map();
   const isSame = isAlike && last!.from.every((part, at) => part === from[at]);
   if (!isSame) last = { home, from, view, shown: withCalculationCache(() => work(table(), view)) };
   return last!.shown;
@@ -74,12 +73,15 @@ export function shown(): Shown {
 /** These show names and notes of the board. */
 const ofBoard: ReadonlySet<Column['type']> = new Set<Column['type']>(['filename', 'linked', 'notes']);
 
+/** What settles which records and fields are shown, and where. */
+const telling = [
+  ...(['query', 'filters', 'logic', 'assignees', 'sortColumn', 'sortDirection'] as const),
+  ...(['groupBy', 'sections', 'collapsed', 'hidden', 'view'] as const),
+];
+
 /** Whether two views show the same records and fields, if in other sizes. */
-export function differInSizes(a: View, b: View): boolean {
-  const sizes = { widths: {}, frozen: 0, rowHeight: 'medium', sidebarWidth: 0 } as const;
-  const [first, second] = [a, b].map((view): Record<string, unknown> => ({ ...view, ...sizes }));
-  return Object.keys({ ...first, ...second }).every((key) => key in sizes || first![key] === second![key]);
-}
+export const showAlike = (a: View, b: View): boolean =>
+  a === b || telling.every((key) => a[key] === b[key] || JSON.stringify(a[key]) === JSON.stringify(b[key]));
 
 function work(table: Table, view: View): Shown {
   const { query, sortColumn, sortDirection = 1, hidden } = view;

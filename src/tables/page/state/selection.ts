@@ -11,7 +11,7 @@ import { coerce } from '../../values/cell-input.ts';
 import { display } from '../cells/display.ts';
 import { dropRefused } from '../cells/refused.ts';
 import { openRecordId } from './open-record.ts';
-import { differInSizes, holdRecords, shown } from './records.ts';
+import { holdRecords, showAlike, shown } from './records.ts';
 import { mutate, save, state, stepped, table, tableChanges, tablesChanged } from './tables.ts';
 import { view, viewChanged } from './view.ts';
 
@@ -166,7 +166,7 @@ let seen = view;
 viewChanged.hear(() => {
   const before = seen;
   seen = view;
-  if (range && !differInSizes(before, view)) endRange();
+  if (range && !showAlike(before, view)) endRange();
 });
 
 /**
