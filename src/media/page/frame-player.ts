@@ -3,7 +3,7 @@
 
 import { clamp } from '../../model/clamp.ts';
 import { type Frame, frameTime, reach } from '../time.ts';
-import { filmBegin, findBegin, frameLength, heard, shownFrame } from './shown-frames.ts';
+import { filmBegin, findBegin, frameLength, heard, microseconds, shownFrame } from './shown-frames.ts';
 import { knownLength } from './video-length.ts';
 
 type Watched = {
@@ -57,12 +57,14 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
   /** Its time, as it is stored. */
   const playhead = (): number => frameTime(frame(), fps());
 
-  const isUnderWay = (): boolean => !!aim && aim.player === playerNow();
+  /** What the player is on its way to, if it is. */
+  const underWay = (): Aim | undefined => (aim?.player === playerNow() ? aim : undefined);
 
   /** Where the last move leads. Until its frame shows, that isn't known exactly. */
   function destination(): number {
-    if (!isUnderWay()) return playhead();
-    const { player, time, is, steps } = aim!;
+    const now = underWay();
+    if (!now) return playhead();
+    const { player, time, is, steps } = now;
     const from = steps && is === 'moment' ? Math.floor(time * fps()) / fps() : time;
     const begin = Math.max(0, from + steps * stride(player));
     return frameTime({ begin, length: frameLength(player) }, fps());
@@ -129,9 +131,9 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
     isOff: () => boolean,
     isIt: (frame: Frame) => boolean,
   ): Promise<void> {
-    const at = clamp(filmBegin(player) + time, 0, player.duration || Infinity);
+    const at = clamp(microseconds(filmBegin(player) + time), 0, player.duration || Infinity);
     // Asked for where they stand, browsers tell nothing.
-    if (!player.seeking && Math.abs(at - player.currentTime) < 0.00001) return;
+    if (!player.seeking && at === player.currentTime) return;
     const begun = performance.now();
     let hasTold = false;
     player.addEventListener('frame', () => (hasTold = true), { once: true });
@@ -183,7 +185,7 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
    */
   function stay(): void {
     const player = playerNow();
-    if (player?.paused && !player.ended && duration() && !isUnderWay())
+    if (player?.paused && !player.ended && duration() && !underWay())
       go({ player, time: frame().begin, is: 'frame', steps: 0 });
   }
 
@@ -191,8 +193,9 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
     pause();
     const player = playerNow();
     if (!player) return;
-    if (isUnderWay()) {
-      aim!.steps += by;
+    const now = underWay();
+    if (now) {
+      now.steps += by;
       moved();
       return;
     }
@@ -203,7 +206,20 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
     go({ player, time, is: 'frame', steps: by });
   }
 
-  return { duration, frame, playhead, destination, isUnderWay, loads, seek, arrived, toggle, pause, stay, step };
+  return {
+    duration,
+    frame,
+    playhead,
+    destination,
+    underWay,
+    loads,
+    seek,
+    arrived,
+    toggle,
+    pause,
+    stay,
+    step,
+  };
 }
 
 /** What a player tells of itself. These events don't bubble, but can be heard on their way down. */

@@ -56,9 +56,11 @@ export function shownFrame(player: HTMLVideoElement): Frame {
   const frame = shown.get(player);
   const isOld = frame === undefined || (!seeking && !isNear(player, frame));
   const begin = Math.max(0, (isOld ? currentTime : frame) - filmBegin(player));
-  // In whole microseconds: two of them are the same frame, or they aren't.
-  return { begin: Math.round(begin * 1e6) / 1e6, length: frameLength(player) };
+  return { begin: microseconds(begin), length: frameLength(player) };
 }
+
+/** In whole microseconds, as browsers reckon: two times are the same then, or they aren't. */
+export const microseconds = (seconds: number): number => Math.round(seconds * 1e6) / 1e6;
 
 /** At least. No film has fewer frames than 23.976 a second, but recordings may stand still for a while. */
 export const frameLength = ({ currentSrc }: HTMLVideoElement): number => lengths.get(currentSrc) ?? 1 / 23.976;

@@ -432,7 +432,7 @@ test.each(Object.entries(offBeat))(
     await pressAtOnce(board.page, 'ArrowRight', 'i', 'ArrowRight', 'ArrowRight', 'ArrowRight', 'o');
     await expect.poll(shownFrame).toBe(9);
     await press('Space');
-    await board.page.waitForFunction(() => player.reviewVideo()!.paused && !player.isUnderWay());
+    await board.page.waitForFunction(() => player.reviewVideo()!.paused && !player.underWay());
     await expect.poll(shownFrame).toBe(9);
     await board.page.click('#review-clear-range');
   },
@@ -490,7 +490,7 @@ test.each([25, 'thirty'] as const)(
     await board.page.locator('#review-drawings summary').click();
     for (const at of [3, 0, 5, 1, 6, 2, 4]) {
       await board.page.locator('#review-drawings li > button:first-child').nth(at).click();
-      await board.page.waitForFunction(() => !player.isUnderWay());
+      await board.page.waitForFunction(() => !player.underWay());
       await board.frame();
       expect(await board.page.locator('.item-annotations .stroke').count(), `drawing ${at}`).toBeGreaterThan(0);
     }

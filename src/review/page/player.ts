@@ -24,7 +24,7 @@ export const {
   playhead,
   destination,
   arrived,
-  isUnderWay,
+  underWay,
   loads,
   seek,
   toggle,

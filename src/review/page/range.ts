@@ -10,13 +10,13 @@ import {
   destination,
   duration,
   frame,
-  isUnderWay,
   pause,
   playerChanged,
   playhead,
   reviewVideo,
   seek,
   toggle,
+  underWay,
 } from './player.ts';
 import { reviewClosed, reviewOpened } from './session.ts';
 import { fps } from './settings.ts';
@@ -25,7 +25,7 @@ export let range: ReviewRange = {};
 /** The next comment is about the whole range. */
 let coversRange = false;
 /** Where the next comment goes. While its frame is still on its way, it isn't known exactly. */
-export let anchor: ReviewRange & { readonly start: number; readonly comes?: boolean } = { start: 0 };
+export let anchor: ReviewRange & { readonly start: number; readonly comes?: object | undefined } = { start: 0 };
 /** The user is dragging the playhead or one of the points. */
 export let scrubbing = false;
 
@@ -38,13 +38,10 @@ export function followPlayhead(): void {
   const { start, end } = range;
   if (coversRange && isWhole(range)) anchor = { start: start!, end };
   else if (reviewVideo() && !byId<HTMLTextAreaElement>('review-text').value.trim()) anchor = atPlayhead();
-  else if (anchor.comes && !isUnderWay()) {
-    const isThere = Math.abs(anchor.start - playhead()) < 2 / fps();
-    anchor = { start: isThere ? playhead() : anchor.start };
-  }
+  else if (anchor.comes && anchor.comes !== underWay()) anchor = { start: underWay() ? anchor.start : playhead() };
 }
 
-const atPlayhead = (): typeof anchor => ({ start: destination(), comes: isUnderWay() });
+const atPlayhead = (): typeof anchor => ({ start: destination(), comes: underWay() });
 
 /** Takes the playhead, or the range, for the next comment. */
 export function reviewPlayhead(): void {
@@ -118,7 +115,7 @@ async function comeTo(side: 'start' | 'end'): Promise<void> {
 /** Holds playback between the points. Called for each frame that is shown, so that none after the Out point is. */
 function enforceReviewRange(): void {
   const player = reviewVideo();
-  if (!player || player.paused || scrubbing || isUnderWay()) return;
+  if (!player || player.paused || scrubbing || underWay()) return;
   const held = rangePlayback(range, reach(frame()), player.loop);
   if (!held) return;
   if (held.pause) player.pause();
