@@ -79,8 +79,8 @@ export function resourcePlan(
  */
 export const mostPixels = 80_000_000;
 
-/** The same for the pictures of all films whose files are open: of each, the browser keeps several. */
-export const mostFilmPixels = 2 ** 27;
+/** The same for large GIFs, and for films whose files are open: of each, the browser keeps several pictures. */
+export const mostMovingPixels = 2 ** 27;
 /** Of a film whose size isn't known before its file is open. */
 export const usualFilm = 2 ** 23;
 

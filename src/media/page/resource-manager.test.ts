@@ -103,7 +103,7 @@ test('two videos play at a time, one with Memory Saver on; the one just started 
 
 test('of films whose pictures are huge, few have their files open', () => {
   const { look, media } = row(30, { type: 'video' });
-  for (const medium of media) Object.assign(medium, { filmPixels: 8192 ** 2 });
+  for (const medium of media) Object.assign(medium, { movingPixels: 8192 ** 2 });
   expect(look({ selected: new Set(['4']) })).toBe(`ssfsfs${'n'.repeat(24)}`);
 });
 

@@ -11,7 +11,7 @@ import {
   largestStill,
   type MediaMode,
   type MediaTier,
-  mostFilmPixels,
+  mostMovingPixels,
   type ResourcePlan,
   resourcePlan,
   saverEnabled,
@@ -28,8 +28,8 @@ export type Medium = {
   readonly holds: MediaTier;
   /** Brings it in line. Called again while the plan stays the same. */
   show(plan: ResourcePlan): void;
-  /** Of a film whose file is open, the size of its picture. */
-  readonly filmPixels?: number;
+  /** Of a large GIF, or a film whose file is open: how many its picture has. */
+  readonly movingPixels?: number;
   readonly player?: Pick<HTMLVideoElement, 'paused' | 'pause'>;
 };
 
@@ -106,13 +106,13 @@ function limitLoaded(plans: readonly ResourcePlan[]): void {
   for (const plan of wanted) if (!isNearer(plan) && (urgency(plan) > last || room-- <= 0)) plan.tier = 'none';
 }
 
-/** A few large films fill the memory as well. The most urgent one always has its file. */
-function limitFilms(media: readonly Kept[]): void {
-  const films = media.filter(({ medium, plan }) => medium.filmPixels && plan.tier !== 'none');
-  let room = mostFilmPixels;
-  for (const { medium, plan } of films.sort((a, b) => urgency(a.plan) - urgency(b.plan))) {
-    if (room < medium.filmPixels! && room < mostFilmPixels) plan.tier = 'none';
-    else room -= medium.filmPixels!;
+/** A few large films or GIFs fill the memory as well. The most urgent one always moves. */
+function limitMoving(media: readonly Kept[]): void {
+  const moving = media.filter(({ medium, plan }) => medium.movingPixels && plan.tier !== 'none');
+  let room = mostMovingPixels;
+  for (const { medium, plan } of moving.sort((a, b) => urgency(a.plan) - urgency(b.plan))) {
+    if (room < medium.movingPixels! && room < mostMovingPixels) plan.tier = 'none';
+    else room -= medium.movingPixels!;
   }
 }
 
@@ -230,7 +230,7 @@ export class ResourceManager {
     }
     if (this.optimizing) {
       limitLoaded(media.map(({ plan }) => plan));
-      limitFilms(media);
+      limitMoving(media);
     }
     this.#shareStills(media);
     shareView(media, view);

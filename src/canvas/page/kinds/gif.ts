@@ -1,7 +1,7 @@
 // An animated picture on the board. It runs only where it can be watched: see src/media/page/gif-playback.ts.
 
 import type { Medium } from '../../../media/page/resource-manager.ts';
-import { isGif, type MediaTier } from '../../../media/resource-policy.ts';
+import { isGif, type MediaTier, pixelsOf } from '../../../media/resource-policy.ts';
 import { make } from '../../../page/elements.ts';
 import { assets } from '../board/scene.ts';
 import type { Kind } from '../view/items.ts';
@@ -27,6 +27,7 @@ export const gif: Kind = {
 
     const medium: Medium = {
       item,
+      movingPixels: pixelsOf(asset.large),
       get holds(): MediaTier {
         return gifs.holds(image);
       },

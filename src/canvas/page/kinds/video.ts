@@ -80,7 +80,7 @@ class BoardVideo implements Medium, Face {
     return this.player.hasAttribute('src');
   }
 
-  get filmPixels(): number {
+  get movingPixels(): number {
     return this.#isLoaded ? this.#pixels : 0;
   }
 
