@@ -392,6 +392,23 @@ test('styles of two who work on a text at the same moment stay with their words,
   }
 });
 
+test('whoever gives up what he has begun to write takes nothing from what others have added to it', () => {
+  const service = new Service(board({ annotations: [drawing('t', { type: 'text', text: 'Oak?' })] }));
+  const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];
+  const write = (change: (text: string) => string) => (scene: Scene) => {
+    scene.annotations[0]!.text = change(scene.annotations[0]!.text!);
+  };
+  ann.edit(write((text) => `${text} Ash`));
+  ann.send();
+  bob.settle();
+  bob.ask(false);
+  bob.settle();
+  bob.edit(write((text) => `${text} or elm.`));
+  bob.settle();
+  ann.edit(write(() => 'Oak?'));
+  expect(settled(service, [ann, bob]).annotations[0]!.text).toBe('Oak? or elm.');
+});
+
 test('an undo never brings back a drawing whose picture is gone', () => {
   const service = new Service(board({ items: [item('cat')], annotations: [drawing('whiskers', { parent: 'cat' })] }));
   const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];

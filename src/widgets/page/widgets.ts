@@ -1,7 +1,5 @@
 // Widgets on the board's page: how they are drawn, shown and reached.
 
-import { writesIn } from '../../canvas/page/board/away.ts';
-import { busyWith } from '../../canvas/page/board/busy.ts';
 import { scene } from '../../canvas/page/board/scene.ts';
 import { doubleClicks } from '../../canvas/page/gestures/double-click.ts';
 import { widgetMakers } from '../../canvas/page/gestures/outline-boxes.ts';
@@ -44,7 +42,6 @@ export function installWidgets(): void {
     return !!title;
   });
 
-  busyWith.add(() => writesIn('.widget-code-editor'));
   unsettled.add(() => {
     for (const { id, widget } of scene.items) if (widget) (nodes.get(id) as WidgetElement)._widgetSettle?.();
   });
