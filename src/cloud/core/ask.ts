@@ -5,16 +5,14 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
 import { type Api, type ApiOptions, isPassing, statusOf } from './api.ts';
-import { readAnswer, Unanswered, unreachable } from './cloud-fetch.ts';
+import { isLate, readAnswer, Unanswered, unreachable } from './cloud-fetch.ts';
 
 /** Values of the path, `query` and `body` in one record. Bytes may be chosen anew each time that they go. */
 type Sent<Path extends string, Traffic extends Exchange> = { [Name in Named<Path>]: string | number } & Omit<
   Traffic,
   'answer' | 'body'
 > &
-  ('body' extends keyof Traffic
-    ? { body: Traffic['body'] | Uint8Array | ReadableStream | (() => Uint8Array) }
-    : unknown);
+  ('body' extends keyof Traffic ? { body: Traffic['body'] | Uint8Array | (() => Uint8Array) } : unknown);
 
 export const ask = <Path extends string, Traffic extends Exchange>(
   api: Api,
@@ -45,7 +43,7 @@ function made<Path extends string, Traffic extends Exchange, Answer>(
 ): Promise<Answer> {
   const { query, body, ...named } = sent as Partial<Exchange>;
   const place = address(path, named as Record<string, string>, query);
-  const isRaw = body instanceof Uint8Array || body instanceof ReadableStream || typeof body === 'function';
+  const isRaw = body instanceof Uint8Array || typeof body === 'function';
   const content = isRaw || body === undefined ? body : JSON.stringify(body);
   const call = async (): Promise<Answer> =>
     read(
@@ -99,7 +97,9 @@ export async function throughLosses<T>(
 /** After so many tries, the last of which has failed with this. */
 function goesAgain(whenLost: Route['whenLost'], error: unknown, tries: number, hasSignal: boolean): boolean {
   if (whenLost === 'fails') return false;
-  if (whenLost !== 'waits') return error instanceof Unanswered && (tries > 1 || error.isLost) && tries < mostTries;
+  if (whenLost !== 'waits')
+    // Somebody who is only slow would get the same work twice. Whoever has left one network waits for the next.
+    return error instanceof Unanswered && !isLate(error.cause) && (tries > 1 || error.hasLeft) && tries < mostTries;
   if (statusOf(error) !== undefined) return isPassing(error) && tries < mostRefusals;
   return hasSignal || tries <= pauses.length;
 }

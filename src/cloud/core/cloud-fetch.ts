@@ -44,10 +44,10 @@ const noWay = new Set(['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETDOWN', 'EN
 
 /** There was no answer, or only a part of one. */
 export class Unanswered extends Error {
-  /** The line has broken in the middle of it. Else it has never left, or somebody is only slow. */
-  get isLost(): boolean {
+  /** It was on its way: somebody may have got it. */
+  get hasLeft(): boolean {
     const { code } = Object(Object(this.cause).cause) as { code?: string };
-    return !isLate(this.cause) && !(code && noWay.has(code));
+    return !code || !noWay.has(code);
   }
 }
 
