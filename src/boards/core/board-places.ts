@@ -3,7 +3,7 @@
 
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { onDrivesOf } from '../../core/drives.ts';
+import { setTimeout as wait } from 'node:timers/promises';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
 import { knownFile } from './known-file.ts';
 import { lacks, type Revisions } from './revisions.ts';
@@ -19,6 +19,8 @@ export type Place = {
 };
 
 const list = (profile: string): string => join(profile, 'board-places.json');
+/** In milliseconds. */
+const patience = 1500;
 /** More openings than anybody has copies of. */
 const most = 500;
 
@@ -41,7 +43,8 @@ export async function placeOf(profile: string, has: Revisions): Promise<[opening
 /** Does the board's own place have all of this at the moment? */
 export async function isHeld({ path, isOnline }: Place, has: Revisions): Promise<boolean> {
   if (isOnline || !path) return !!isOnline;
-  const isThere = await onDrivesOf([path], () => stat(path)).catch(() => undefined);
+  // Nobody waits for a drive that doesn't answer: then there is a copy too many.
+  const isThere = await Promise.race([stat(path).catch(() => undefined), wait(patience, undefined, { ref: false })]);
   return !!isThere && lacks(knownFile(path)?.has, has) !== 'work';
 }
 

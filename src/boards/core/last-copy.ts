@@ -4,13 +4,16 @@
 
 import { access, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { onDrivesOf } from '../../core/drives.ts';
+import { setTimeout as wait } from 'node:timers/promises';
 import { versionOf } from '../../core/file-version.ts';
 import { declineNewer } from './board-places.ts';
 import { inBackground } from './in-background.ts';
 import type { OpenBoard } from './open-board.ts';
 import { autosaveFile, untitled } from './recovery-startup.ts';
 import { queueWrite, writesDone } from './write-queue.ts';
+
+/** In milliseconds. */
+const patience = 1000;
 
 let isKept = false;
 /** Of the board that saved itself last, if nothing else has all of it. */
@@ -41,8 +44,9 @@ export const discardNews = ({ path }: OpenBoard, profile: string): Promise<unkno
 /** Has another program moved, deleted or written over the board's own file? Then the board may be nowhere else. */
 export async function hasLostFile({ path, file }: OpenBoard): Promise<boolean> {
   if (!path) return false;
-  const status = await onDrivesOf([path], () => stat(path)).catch(() => undefined);
-  if (status && versionOf(status) === file?.version) return false;
+  const status = await Promise.race([stat(path).catch(() => null), wait(patience)]);
+  // On a drive that doesn't answer, it is there again once that does.
+  if (status === undefined || (status && versionOf(status) === file?.version)) return false;
   return !!(await inBackground([path], 'fateOf', path, file).catch(() => true));
 }
 
