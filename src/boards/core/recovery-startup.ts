@@ -4,7 +4,7 @@
 
 import { createHash } from 'node:crypto';
 import { closeSync, openSync } from 'node:fs';
-import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
@@ -57,16 +57,18 @@ export async function preserveStartup(profile: string, label: string): Promise<s
   const [opening, place] = (await placeOf(profile, known.has)) ?? [undefined, await placeBefore(profile, known)];
   if (await isHeld(place, known.has)) return null;
   const copy = await preserveAutosave(profile, place.name ?? label);
+  if (!opening) for (const name of marksBefore) await rm(join(profile, name), { force: true });
   const newer = copy && !known.has['lacks'] ? basename(copy) : undefined;
   const { name, path } = place;
   if (opening && path && newer && newer !== place.newer) await notePlace(profile, opening, { name, path, newer });
   return copy;
 }
 
+const marksBefore = ['autosaved-board.json', 'unnamed-board', 'newer-copies.json'] as const;
 /** What the last version has noted of an archive that says nothing itself. */
 async function placeBefore(profile: string, { version }: KnownFile): Promise<Place> {
-  const placed = fields(await metadata(join(profile, 'autosaved-board.json')));
-  const name = await readFile(join(profile, 'unnamed-board'), 'utf8').catch(() => placed['name']);
+  const placed = fields(await metadata(join(profile, marksBefore[0])));
+  const name = await readFile(join(profile, marksBefore[1]), 'utf8').catch(() => placed['name']);
   return { name: isText(name) && name ? name : undefined, isOnline: placed['saved'] === version };
 }
 

@@ -119,3 +119,14 @@ test('a copy keeps what it is, also on a drive that tells of no second names', a
   drive.hidesNames = false;
   assert.equal((await stat(copy)).nlink, 1);
 });
+
+test('what the last version has noted of its autosave still counts, once', async () => {
+  await autosave(withNote('one'));
+  const { size, mtimeMs } = await stat(autosaveFile(profile));
+  const marks = join(profile, 'autosaved-board.json');
+  await writeFile(marks, JSON.stringify({ name: 'Chairs', saved: `${size}:${mtimeMs}` }));
+  assert.equal(await keep(), null);
+  await writeFile(marks, JSON.stringify({ name: 'Chairs' }));
+  assert.match(basename((await keep()) ?? ''), /^Chairs - recovered/);
+  await assert.rejects(stat(marks));
+});

@@ -1,5 +1,17 @@
 import assert from 'node:assert/strict';
-import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import {
+  appendFile,
+  copyFile,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, onTestFinished, test, vi } from 'vitest';
@@ -150,6 +162,15 @@ test('a first save goes to My boards under the chosen name, and the next ones fo
   assert.deepEqual([basename(proposed), proposed.startsWith(profile)], ['Trip.pelliton', false]);
   assert.deepEqual(copy, { path: chosen, name: 'Copy.pelliton', homeSaved: false, moved: true });
   assert.equal(await read(path), 'c');
+});
+
+test('what a save that was cut off has left behind a board of the library goes as that is opened', async () => {
+  await saver.save(board('a'), false, { name: 'Trip', destination: 'local' });
+  const path = openBoard().path!;
+  const { size } = await stat(path);
+  await appendFile(path, 'half of the next one');
+  assert.equal(textOf((await openFile(path))?.scene), 'a');
+  assert.equal((await stat(path)).size, size);
 });
 
 test('an autosave is sent only the drawings that are new, and holds all of them', async () => {
