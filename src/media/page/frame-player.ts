@@ -111,10 +111,9 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
       // Where a frame begins, browsers often show the one before.
       const first = time + steps * step + Math.min(length, step) / (steps ? 2 : 4);
       const next = steps ? Math.sign(steps) * step : length / 2;
-      const isOff = (): boolean => aim !== now || now.steps !== all;
       const begun = performance.now();
       for (let more = 0; ; more += next) {
-        await look(player, first + more, isOff, isIt);
+        await look(now, first + more, isIt);
         if (aim !== now || player.seeking || isIt(shownFrame(player)) || Math.abs(more) >= length) break;
       }
       isSlow = performance.now() - begun > slow;
@@ -125,12 +124,9 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
   }
 
   /** One move at a time: a browser that is sent on before it has arrived may stay on the way for ever. */
-  async function look(
-    player: HTMLVideoElement,
-    time: number,
-    isOff: () => boolean,
-    isIt: (frame: Frame) => boolean,
-  ): Promise<void> {
+  async function look(now: Aim, time: number, isIt: (frame: Frame) => boolean): Promise<void> {
+    const { player, steps } = now;
+    const isOff = (): boolean => aim !== now || now.steps !== steps;
     const at = clamp(microseconds(filmBegin(player) + time), 0, player.duration || Infinity);
     // Asked for where they stand, browsers tell nothing.
     if (!player.seeking && at === player.currentTime) return;
