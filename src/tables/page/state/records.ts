@@ -45,7 +45,8 @@ export function holdRecords(cells: string, ids: readonly string[]): void {
     const row = held.get(id) ?? rowOf(id);
     if (row) next.set(id, row);
   }
-  if ([...held].some(([id, row]) => !next.has(id) && rowOf(id) !== row)) last = undefined;
+  // One that was changed goes where it belongs: the list is worked out anew.
+  if ([...held].some(([id, row]) => !next.has(id) && rowOf(id) !== row)) last = { ...last!, from: [undefined] };
   held = next;
   heldFor = cells;
 }
