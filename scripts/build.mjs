@@ -96,6 +96,23 @@ async function markup(file) {
 
 const shared = { bundle: true, absWorkingDir: root, logLevel: 'warning', sourcemap: 'linked', legalComments: 'none' };
 
+/** Of the installed typefaces the Latin letters, which all pages are written in. */
+const typefaces = (display) => ({
+  name: 'typefaces',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /@fontsource.*\.css$/ }, async ({ path }) => {
+      const faces = (await readFile(path, 'utf8')).split(/(?=\/\*)/);
+      const latin = faces.filter((face) => /-latin(-ext)?-/.test(face)).join('');
+      return {
+        contents: latin
+          .replaceAll(' Variable', '')
+          .replaceAll('font-display: swap', `font-display: ${display}`)
+          .replaceAll(/, url\(\S+\.woff\) format\('woff'\)/g, ''),
+        loader: 'css',
+      };
+    }),
+});
+
 const pageBuild = { ...shared, platform: 'browser', target: 'chrome120', format: 'esm', minify: true };
 
 async function buildPage(name, stem, out) {
@@ -112,6 +129,7 @@ async function buildPage(name, stem, out) {
         ...unasked[name],
       },
       loader: { '.svg': 'dataurl', '.woff2': 'file' },
+      plugins: [typefaces('block')],
       assetNames: 'fonts/[name]-[hash]',
       // What the page loads later stands in files of its own.
       splitting: true,
@@ -171,6 +189,8 @@ const copyRenderer = (out) =>
 
 /** What the pages of the online service are made of. The style sheet carries its fonts: Home puts it into each page. */
 export async function buildServicePages(out) {
+  // Nobody waits for the fonts of a page that comes from afar.
+  const plugins = [typefaces('swap')];
   await build({
     ...shared,
     entryPoints: { 'home-assets': 'src/cloud/page/home-assets.css', pages: 'src/cloud/page/pages.ts' },
@@ -181,6 +201,7 @@ export async function buildServicePages(out) {
     minify: true,
     sourcemap: false,
     loader: { '.woff2': 'dataurl' },
+    plugins,
   });
   // Guests of a review link have the page alone, from wherever they are, and in any browser.
   await build({
@@ -193,11 +214,9 @@ export async function buildServicePages(out) {
     minify: true,
     sourcemap: false,
     loader: { '.woff2': 'file' },
+    plugins,
   });
   for (const name of ['icons.svg', 'mark.html']) await cp(join(root, 'src/page', name), join(out, name));
-  // Nobody waits for the fonts of a page that comes from afar.
-  for (const sheet of ['home-assets.css', 'guest/style.css'].map((name) => join(out, name)))
-    await writeFile(sheet, (await readFile(sheet, 'utf8')).replaceAll('font-display:block', 'font-display:swap'));
 }
 
 /** Runs in the pages of shared reviews; see src/imports/core/share-page.ts. */

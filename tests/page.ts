@@ -132,7 +132,7 @@ async function bundleStyle(file: string): Promise<string> {
     entryPoints: [file],
     bundle: true,
     write: false,
-    loader: { '.svg': 'dataurl', '.woff2': 'empty' },
+    loader: { '.svg': 'dataurl', '.woff2': 'empty', '.woff': 'empty' },
   });
   return outputFiles[0]!.text;
 }
