@@ -36,13 +36,10 @@ export let dirty = false;
 /** Is any of it the user's own doing? The rest is saved without a word. */
 export let hasUnsavedWork = false;
 
-/** Has more changed than how the board is looked at? */
-export let hasNews = false;
-
 /** Records came, went or changed. Views write what differs between the two moments. */
 export const boardChanged = announcement<BoardChange>();
-/** There is something to save. */
-export const boardMarked = announcement();
+/** There is something to save; "view": no more than how the board is looked at. */
+export const boardMarked = announcement<true | 'view'>();
 /** The view has changed in a way that the next save should keep, though there is nothing to save for it alone. */
 export const saveSoon = announcement();
 /** All there is has been saved. */
@@ -178,8 +175,7 @@ export function markView(): void {
   if (sceneAccess) return;
   revision++;
   hasUnsavedWork = true;
-  dirty = true;
-  boardMarked.tell();
+  mark('view');
 }
 
 /** The board is as it was when it was last saved, but has to be saved again. */
@@ -194,10 +190,9 @@ export function markQuietly(): void {
   mark();
 }
 
-function mark(): void {
+function mark(news: true | 'view' = true): void {
   dirty = true;
-  hasNews = true;
-  boardMarked.tell();
+  boardMarked.tell(news);
 }
 
 /** Everything up to `saved` is on disk; it only cleans a board that has not changed since. */
@@ -205,7 +200,6 @@ export function markSaved(saved = revision): boolean {
   if (saved !== revision) return false;
   dirty = false;
   hasUnsavedWork = false;
-  hasNews = false;
   boardClean.tell();
   return true;
 }

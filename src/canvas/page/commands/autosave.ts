@@ -9,17 +9,7 @@ import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { opening, sceneAccess, uploads } from '../board/access.ts';
 import { cameraToKeep } from '../board/camera.ts';
-import {
-  beforeComparing,
-  boardClean,
-  boardMarked,
-  dirty,
-  hasNews,
-  markSaved,
-  now,
-  revision,
-  saveSoon,
-} from '../board/edits.ts';
+import { beforeComparing, boardClean, boardMarked, dirty, markSaved, now, revision, saveSoon } from '../board/edits.ts';
 import { boardLeaves, isAwaited, scene, thisBoard } from '../board/scene.ts';
 import { typing } from '../text/typing.ts';
 
@@ -56,8 +46,8 @@ export function installAutosave(): void {
   const tell = (news: true | 'view'): void => {
     if (told !== true && told !== news) board.dirty((told = news));
   };
-  boardMarked.hear(() => {
-    tell(hasNews || 'view');
+  boardMarked.hear((news) => {
+    tell(news);
     // Even if the board's own file can't be written, what is new can still go into the recovery copy.
     if (isRetry && !sceneAccess) cancelAutosave();
     scheduleAutosave();
