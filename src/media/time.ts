@@ -27,6 +27,9 @@ export function frameTime(frame: Frame, fps: unknown = 24): number {
   return Math.abs(frame.begin - beat) <= slack(frame) ? beat : frame.begin;
 }
 
+/** Those that films have, and that a reviewer can choose. */
+export const frameRates = [23.976, 24, 25, 29.97, 30, 50, 59.94, 60];
+
 /** The frame rate to reckon with. */
 export const frameRate = (fps: unknown): number => (Number(fps) > 0 && Number.isFinite(Number(fps)) ? Number(fps) : 24);
 

@@ -1,7 +1,7 @@
 // What the reviewer has chosen: how times read, which notes show, how long drawings last. The controls hold it; some
 // of it is kept in this page's storage for the next start.
 
-import { drawingSeconds, frameRate, type TimeDisplay, timeLabel } from '../../media/time.ts';
+import { drawingSeconds, frameRate, frameRates, type TimeDisplay, timeLabel } from '../../media/time.ts';
 import { announcement, openList } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { keep, kept } from '../../page/storage.ts';
@@ -36,6 +36,11 @@ export const onionSkins = (): { onion: boolean; frames: number } => ({
 export const needsFrameRate = (): boolean => timeDisplay() !== 'standard' || drawingUnit() === 'frames';
 
 export function installReviewSettings(): void {
+  byId('review-fps').append(
+    ...frameRates.map(
+      (rate) => new Option(`${rate} fps`, `${rate}`, rate === frameRate(undefined), rate === frameRate(undefined)),
+    ),
+  );
   for (const id of lasting) {
     const control = byId<HTMLInputElement | HTMLSelectElement>(id);
     const last = kept(id);

@@ -2,7 +2,7 @@
 
 import { framePlayer, playerNews } from '../../../media/page/frame-player.ts';
 import { followFrames, frameLength } from '../../../media/page/shown-frames.ts';
-import { timeLabel } from '../../../media/time.ts';
+import { frameRates, timeLabel } from '../../../media/time.ts';
 import { announcement, hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
@@ -16,11 +16,10 @@ import { surfaceChanged, video } from './stage.ts';
 /** The video has moved, started or stopped. */
 export const moved = announcement();
 
-const rates = [60, 59.94, 50, 30, 29.97, 25, 24, 23.976];
 /** No browser knows the rate of a video, but two frames that follow each other tell it. */
 function fps(): number {
   const length = video ? frameLength(video) : 1 / 24;
-  return rates.reduce((best, rate) => (Math.abs(1 / rate - length) < Math.abs(1 / best - length) ? rate : best));
+  return frameRates.reduce((best, rate) => (Math.abs(1 / rate - length) < Math.abs(1 / best - length) ? rate : best));
 }
 /** Such frames were seen. */
 let isMeasured = false;
