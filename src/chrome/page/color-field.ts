@@ -3,6 +3,7 @@
 
 import { clamp } from '../../model/clamp.ts';
 import { make } from '../../page/elements.ts';
+import { whileHeld } from '../../page/held.ts';
 import { fromHsv, toHsv } from '../color-harmony.ts';
 
 export function colorField(onPick: (color: string) => void): { element: HTMLElement; show(color: string): void } {
@@ -21,12 +22,9 @@ export function colorField(onPick: (color: string) => void): { element: HTMLElem
   });
   hue.value = '90';
 
-  field.addEventListener('pointerdown', (event) => {
-    field.setPointerCapture(event.pointerId);
-    pickAt(event);
-  });
-  field.addEventListener('pointermove', (event) => {
-    if (field.hasPointerCapture(event.pointerId)) pickAt(event);
+  whileHeld(field, (press) => {
+    pickAt(press);
+    return { move: pickAt };
   });
   field.addEventListener('keydown', (event) => {
     const step = event.shiftKey ? 0.1 : 0.01;

@@ -9,6 +9,7 @@ import { colorField } from './color-field.ts';
 import { samplePalette } from './color-palette.ts';
 import { keepPlaced, type Place } from './color-picker-place.ts';
 import { action, chip, colorSwatches, iconAction, plus } from './color-swatches.ts';
+import { dragPanel, isControl } from './drag.ts';
 
 /** Not in every browser. */
 declare const EyeDropper: new () => { open(): Promise<{ sRGBHex: string }> };
@@ -156,14 +157,8 @@ export function openColorPicker(
     });
     pin.ariaPressed = 'false';
     const bar = make('header', {}, make('h2', {}, 'Color'), dropper, pin, iconAction('close', 'Close color', close));
-    let held = { x: 0, y: 0 };
-    bar.addEventListener('pointerdown', (event) => {
-      if ((event.target as Element).closest('button')) return;
-      bar.setPointerCapture(event.pointerId);
-      held = { x: event.clientX - picker.offsetLeft, y: event.clientY - picker.offsetTop };
-    });
-    bar.addEventListener('pointermove', (event) => {
-      if (bar.hasPointerCapture(event.pointerId)) place?.moveTo(event.clientX - held.x, event.clientY - held.y);
+    bar.addEventListener('pointerdown', (press) => {
+      if (!isControl(press.target)) dragPanel(press, bar, picker, (left, top) => place?.moveTo(left, top));
     });
     return bar;
   }

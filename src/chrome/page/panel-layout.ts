@@ -5,7 +5,7 @@ import { clamp } from '../../model/clamp.ts';
 import { make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
 import { keep, keptFields } from '../../page/storage.ts';
-import { holdFrames, isControl } from './drag.ts';
+import { dragPanel, isControl } from './drag.ts';
 
 type Layout = { x?: number; y?: number; pinned?: boolean };
 
@@ -21,7 +21,6 @@ export function panelLayout(panel: HTMLElement, handle: HTMLElement, key: string
   const layout = read(storageKey, movable);
   const listening = new AbortController();
   const { signal } = listening;
-  let drag: { pointer: number; x: number; y: number; end(): void } | undefined;
 
   const store = (): void => keep(storageKey, JSON.stringify(layout));
 
@@ -62,12 +61,6 @@ export function panelLayout(panel: HTMLElement, handle: HTMLElement, key: string
       Object.assign(panel.style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' });
       panel.style.maxHeight = `${innerHeight - top - 12}px`;
     };
-    const end = (): void => {
-      if (!drag) return;
-      drag.end();
-      drag = undefined;
-      store();
-    };
     grip.addEventListener(
       'dblclick',
       () => {
@@ -80,38 +73,20 @@ export function panelLayout(panel: HTMLElement, handle: HTMLElement, key: string
     );
     handle.addEventListener(
       'pointerdown',
-      (event) => {
-        const onGrip = event.target instanceof Node && grip.contains(event.target);
-        if (event.button !== 0 || (isControl(event.target) && !onGrip)) return;
-        event.preventDefault();
-        event.stopPropagation();
-        const box = panel.getBoundingClientRect();
-        const offset = { x: event.clientX - box.left, y: event.clientY - box.top };
-        drag = { pointer: event.pointerId, ...offset, end: holdFrames(panel) };
+      (press) => {
+        const onGrip = press.target instanceof Node && grip.contains(press.target);
+        if (press.button !== 0 || (isControl(press.target) && !onGrip)) return;
+        const move = (x: number, y: number): void => {
+          Object.assign(layout, { x, y });
+          place();
+        };
         // Whoever holds the pointer gets the double-click as well.
-        (onGrip ? grip : handle).setPointerCapture(event.pointerId);
+        const end = dragPanel(press, onGrip ? grip : handle, panel, move, store);
+        signal.addEventListener('abort', end);
       },
       { signal },
     );
-    handle.addEventListener(
-      'pointermove',
-      (event) => {
-        if (event.pointerId !== drag?.pointer) return;
-        if (!(event.buttons & 1)) {
-          end();
-          return;
-        }
-        layout.x = event.clientX - drag.x;
-        layout.y = event.clientY - drag.y;
-        place();
-      },
-      { signal },
-    );
-    for (const name of ['pointerup', 'pointercancel', 'lostpointercapture'] as const)
-      handle.addEventListener(name, (event) => event.pointerId === drag?.pointer && end(), { signal });
-    addEventListener('blur', end, { signal });
     addEventListener('resize', place, { signal });
-    signal.addEventListener('abort', end);
     place();
   }
   return () => listening.abort();
