@@ -30,15 +30,12 @@ export function chip(color: string, set: (color: string) => void): HTMLButtonEle
   return button;
 }
 
-export function plus(label: string, action: () => void): HTMLButtonElement {
-  const button = make(
+export const plus = (label: string, act: () => void): HTMLButtonElement =>
+  make(
     'button',
-    { type: 'button', className: 'color-add', title: label, ariaLabel: label },
+    { type: 'button', className: 'color-add', title: label, ariaLabel: label, onclick: act },
     icon('plus'),
   );
-  button.addEventListener('click', action);
-  return button;
-}
 
 export function colorSwatches(boardKey: string, current: () => string, set: (color: string) => void): Swatches {
   const key = colorsOf(boardKey);
@@ -175,18 +172,11 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
   return { elements: [swatchSection, paletteSection], addSwatches, addPalette };
 }
 
-export function iconAction(picture: IconName, label: string, act: () => void): HTMLButtonElement {
-  const button = make('button', { type: 'button' });
-  iconButton(button, picture, label);
-  button.addEventListener('click', act);
-  return button;
-}
+export const iconAction = (picture: IconName, label: string, act: () => void): HTMLButtonElement =>
+  iconButton(make('button', { type: 'button', onclick: act }), picture, label)!;
 
-export function action(label: string, act: () => void): HTMLButtonElement {
-  const button = make('button', { type: 'button', className: 'small' }, label);
-  button.addEventListener('click', act);
-  return button;
-}
+export const action = (label: string, act: () => void): HTMLButtonElement =>
+  make('button', { type: 'button', className: 'small', onclick: act }, label);
 
 function section(label: string, ...content: HTMLElement[]): HTMLDetailsElement {
   return make('details', { open: true }, make('summary', {}, icon('chevron'), label), ...content);

@@ -1,6 +1,6 @@
 // The dialog in which users change key chords.
 
-import { cancelButton, openDialog } from '../../page/dialog.ts';
+import { button, cancelButton, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
 import { type ActionId, actions, categories, chord } from '../shortcut-table.ts';
@@ -37,8 +37,12 @@ export function keyboardSettings(): void {
   });
   const list = make('div', { className: 'shortcut-list' });
   const status = make('p', { className: 'field-error', role: 'alert' });
-  const restore = make('button', { type: 'button' }, 'Restore defaults');
-  const _dialog = openDialog(
+  const restore = (): void => {
+    restoreShortcuts();
+    finish();
+    list.scrollTo(0, 0);
+  };
+  openDialog(
     { title: 'Keyboard shortcuts', id: 'keyboard-shortcuts', className: 'large', cross: 'Close', outlivesBoard: true },
     make(
       'p',
@@ -48,13 +52,8 @@ export function keyboardSettings(): void {
     make('label', { className: 'shortcut-search' }, icon('search'), search),
     list,
     status,
-    make('footer', {}, restore, cancelButton('Close')),
+    make('footer', {}, button('Restore defaults', restore), cancelButton('Close')),
   );
-  restore.addEventListener('click', () => {
-    restoreShortcuts();
-    finish();
-    list.scrollTo(0, 0);
-  });
   paint();
 
   function paint(): void {
@@ -114,8 +113,9 @@ export function keyboardSettings(): void {
         ...modifiers.map((name) => new Option(platformShortcut(name) || 'None', name)),
       );
       held.value = parts.join('+');
-      const assignChosen = make('button', { type: 'button', className: 'small' }, 'Assign');
-      const clear = make('button', { type: 'button', className: 'small' }, 'Clear');
+      const take = (): unknown => assign(id, [held.value, key.value].filter(Boolean).join('+'));
+      const assignChosen = button('Assign', take, { className: 'small' });
+      const clear = button('Clear', () => assign(id, ''), { className: 'small' });
       const check = (): void => {
         for (const option of key.options)
           option.disabled = held.value.includes('Shift') && changedByShift.test(option.value);
@@ -124,8 +124,6 @@ export function keyboardSettings(): void {
       held.onchange = check;
       key.onchange = check;
       check();
-      assignChosen.onclick = () => assign(id, [held.value, key.value].filter(Boolean).join('+'));
-      clear.onclick = () => assign(id, '');
       details.append(make('div', { className: 'field-row' }, held, key, assignChosen, clear));
     });
     return details;

@@ -68,11 +68,10 @@ export function addMenuEntry(id: string, label: string, action: () => void): voi
   const text = make('span', { className: 'vq-menu-label' }, label);
   const row = make(
     'button',
-    { id, className: 'vq-menu-row', type: 'button', role: 'menuitem' },
+    { id, className: 'vq-menu-row', type: 'button', role: 'menuitem', onclick: action },
     icon('settings'),
     text,
   );
-  row.addEventListener('click', action);
   document.querySelector('#header-controls > .vq-menu-group:last-child')!.append(row);
 }
 

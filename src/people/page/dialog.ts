@@ -2,7 +2,7 @@
 
 import { sentence } from '../../bridge/bridge.ts';
 import { isolated } from '../../model/isolated.ts';
-import { openDialog } from '../../page/dialog.ts';
+import { button, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { attempt } from '../../page/results.ts';
 
@@ -42,13 +42,12 @@ export async function fillLater<Found>(
     found = await get();
   } catch (error) {
     line.textContent = sentence(error);
-    const retry = make('button', { type: 'button', className: 'retry' }, 'Retry');
-    retry.addEventListener('click', () => {
+    const again = (retry: HTMLElement): void => {
       line.remove();
       retry.remove();
       void fillLater(dialog, loading, get, fill);
-    });
-    line.after(retry);
+    };
+    line.after(button('Retry', again, { className: 'retry' }));
     return;
   }
   line.remove();

@@ -1,9 +1,9 @@
 // The card of a person: it opens while the pointer rests on a name or a picture, and offers what can be done with them.
 
 import { openList } from '../../page/announcement.ts';
+import { button } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { placeBeside } from '../../page/floating.ts';
-import { run } from '../../page/results.ts';
 import { signedIn } from './news.ts';
 import { openProfile, type Place, writers } from './profile.ts';
 
@@ -39,15 +39,11 @@ export function bindPersonCard(anchor: HTMLElement, person: Person, place: Place
 function showPersonCard(anchor: HTMLElement, person: Person, place: Place): void {
   hidePersonCard();
   const row = (label: string, act: () => unknown): HTMLElement => {
-    const button = make('button', { type: 'button', className: 'vq-menu-row', role: 'menuitem' }, label);
-    button.addEventListener(
-      'click',
-      run(() => {
-        hidePersonCard();
-        return act();
-      }),
-    );
-    return button;
+    const choose = (): unknown => {
+      hidePersonCard();
+      return act();
+    };
+    return button(label, choose, { className: 'vq-menu-row', role: 'menuitem' });
   };
   const isOther = person.id !== signedIn();
   const more = isOther ? [...personActions].filter(({ fits }) => fits(person, place)) : [];

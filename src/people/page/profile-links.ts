@@ -11,18 +11,14 @@ import { networkLabel, profileLinks } from '../links.ts';
 export const linkButtons = (profile: Profile): HTMLElement[] =>
   profileLinks(profile).map(({ sign, name, url }) => {
     const shown = name === 'Email' ? profile.email : url;
-    const button = make(
+    const open = run(() => call(board.openLink(url)));
+    return make(
       'button',
-      { type: 'button', className: 'profile-link', title: `${isolated(name)} — ${shown}` },
+      { type: 'button', className: 'profile-link', title: `${isolated(name)} — ${shown}`, onclick: open },
       make('i', { ariaHidden: 'true' }, sign),
       make('span', {}, name),
       make('span', {}, shown),
     );
-    button.addEventListener(
-      'click',
-      run(() => call(board.openLink(url))),
-    );
-    return button;
   });
 
 /** `text` answers what the profile keeps of the fields. */

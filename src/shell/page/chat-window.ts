@@ -42,10 +42,7 @@ panelButtons.add(() => {
     button.ariaPressed = String(!!isOn);
     button.title = `Keep on top is ${word.toLowerCase()} · Click to turn ${isOn ? 'off' : 'on'}`;
   };
-  button.addEventListener(
-    'click',
-    runInChat(async () => draw(await call(core.chatWindow('pin')))),
-  );
+  button.onclick = runInChat(async () => draw(await call(core.chatWindow('pin'))));
   draw(false);
   void call(core.chatWindow('pin-state')).then(draw, () => {});
   return button;

@@ -59,15 +59,11 @@ function draw(): void {
   appendError(text, typeof now === 'string' ? { text: now, details: '' } : now);
   banner.replaceChildren(...(notice && typeof notice === 'string' ? [] : [icon('alert')]), text);
   if (!isDamaged) return;
-  const begin = make('button', { type: 'button', className: 'small' }, 'Begin anew');
-  begin.addEventListener(
-    'click',
-    told(async () => {
-      await ask('begin-anew', {});
-      notify('');
-    }),
-  );
-  banner.append(begin);
+  const begin = told(async () => {
+    await ask('begin-anew', {});
+    notify('');
+  });
+  banner.append(make('button', { type: 'button', className: 'small', onclick: begin }, 'Begin anew'));
 }
 
 function drawStatus(): void {

@@ -151,14 +151,10 @@ function drawError(element: HTMLElement, message: Message): void {
 }
 
 function errorParts(element: HTMLElement, { attachments = [] }: Message): ErrorParts {
-  const resume = make('button', { className: 'small', type: 'button' }, 'Resume pending task');
-  resume.addEventListener(
-    'click',
-    told(async () => {
-      if (!state.current) return;
-      await ask('resume', { id: state.current, contextMode: 'automatic' });
-    }),
-  );
+  const goOn = told(async () => {
+    if (state.current) await ask('resume', { id: state.current, contextMode: 'automatic' });
+  });
+  const resume = make('button', { className: 'small', type: 'button', onclick: goOn }, 'Resume pending task');
   const parts = { told: '', copy: make('div'), resume };
   const pictures = attachments.flatMap((each) => (each.kind === 'text' ? [] : [pictureOf(each)]));
   element.append(icon('alert'), parts.copy, ...pictures, resume);

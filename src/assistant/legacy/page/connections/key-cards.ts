@@ -1,7 +1,8 @@
 // ChatGPT and Claude: the user's own keys, and which model answers.
 
+import { button as openButton } from '../../../../page/dialog.ts';
 import { make } from '../../../../page/elements.ts';
-import { call, run } from '../../../../page/results.ts';
+import { call } from '../../../../page/results.ts';
 import type { Connections, Provider } from '../../requests.ts';
 import { type Card, connectionRow, providerNames, type Strip, workButton } from './card.ts';
 import { note } from './source-card.ts';
@@ -62,11 +63,6 @@ export function keyCard(strip: Strip, provider: Provider, refresh: () => Promise
     await refresh();
     message.textContent = 'Disconnected.';
   });
-  const getKey = make('button', { type: 'button', className: 'inline' }, 'Get an API key ↗');
-  getKey.addEventListener(
-    'click',
-    run(() => call(board.openLink(keys))),
-  );
   key.addEventListener('change', () => models.click());
   card.toggle.addEventListener('click', () => !hasModels && known.connected && models.click());
 
@@ -74,7 +70,7 @@ export function keyCard(strip: Strip, provider: Provider, refresh: () => Promise
     make('h4', {}, `Connect ${title}`),
     make('p', {}, `Use ${title} as your assistant with an ${company} API key.`),
     note(`API usage is billed separately from your ${title} subscription.`),
-    getKey,
+    openButton('Get an API key ↗', () => call(board.openLink(keys)), { className: 'inline' }),
     field('API key', key),
     note('Your key is stored encrypted on this computer.'),
     field('Model', model),
