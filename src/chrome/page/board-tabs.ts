@@ -28,15 +28,12 @@ export function installRecentBoards({ list, open }: RecentBoards): () => Promise
       { type: 'button', title: `Open ${isolated(name)}` },
       make('span', { dir: 'auto' }, name),
     );
-    button.addEventListener(
-      'click',
-      run(async () => {
-        // Pressed twice, it would be opened twice.
-        button.disabled = true;
-        await open(id).finally(() => (button.disabled = false));
-        await refresh();
-      }),
-    );
+    button.onclick = run(async () => {
+      // Pressed twice, it would be opened twice.
+      button.disabled = true;
+      await open(id).finally(() => (button.disabled = false));
+      await refresh();
+    });
     return button;
   }
 

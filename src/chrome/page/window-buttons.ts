@@ -7,13 +7,10 @@ export function installWindowButtons(): void {
   for (const command of ['minimize', 'maximize', 'close'] as const)
     document.getElementById(command)!.addEventListener('click', () => board.window(command));
   const pin = document.getElementById('pin')!;
-  pin.addEventListener(
-    'click',
-    run(async () => {
-      const onTop = await call(board.pin());
-      pin.classList.toggle('active', onTop);
-      pin.ariaPressed = String(onTop);
-      toast(onTop ? 'Window stays on top.' : 'Window floats normally.');
-    }),
-  );
+  pin.onclick = run(async () => {
+    const onTop = await call(board.pin());
+    pin.classList.toggle('active', onTop);
+    pin.ariaPressed = String(onTop);
+    toast(onTop ? 'Window stays on top.' : 'Window floats normally.');
+  });
 }

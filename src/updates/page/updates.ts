@@ -84,24 +84,21 @@ function updatesDialog(current: () => UpdateState | undefined): UpdatesDialog {
     const status = current()?.status;
     return status === 'ready' ? 'install' : status === 'available' ? 'download' : 'check';
   };
-  act.addEventListener(
-    'click',
-    run(async () => {
-      const action = wish();
-      if (action === 'install') {
-        act.disabled = true;
-        status.textContent = 'Saving your board before restarting…';
-        try {
-          await prepareCanvasUpdate();
-        } catch (error) {
-          status.textContent = `Could not save: ${sentence(error)}`;
-          act.disabled = false;
-          return;
-        }
+  act.onclick = run(async () => {
+    const action = wish();
+    if (action === 'install') {
+      act.disabled = true;
+      status.textContent = 'Saving your board before restarting…';
+      try {
+        await prepareCanvasUpdate();
+      } catch (error) {
+        status.textContent = `Could not save: ${sentence(error)}`;
+        act.disabled = false;
+        return;
       }
-      parts.answered(await board.updates(action));
-    }),
-  );
+    }
+    parts.answered(await board.updates(action));
+  });
 
   const parts: UpdatesDialog = {
     open() {

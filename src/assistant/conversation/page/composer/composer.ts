@@ -113,10 +113,7 @@ export function installComposer(): void {
     void told(send)();
   });
   byId('send').addEventListener('click', told(send));
-  byId('stop').addEventListener(
-    'click',
-    told(() => state.current && ask('stop', { id: state.current })),
-  );
+  byId('stop').onclick = told(() => state.current && ask('stop', { id: state.current }));
   for (const suggestion of document.querySelectorAll<HTMLButtonElement>('.suggestion'))
     suggestion.addEventListener('click', () => {
       field.value = suggestion.value;

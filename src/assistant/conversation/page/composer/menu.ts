@@ -34,8 +34,5 @@ export function installAttachMenu(): void {
     if (row.value) void told(attachBoard)(row);
   });
   byId('attachFile').addEventListener('click', () => byId('files').click());
-  byId('paste').addEventListener(
-    'click',
-    told(() => paste()),
-  );
+  byId('paste').onclick = told(() => paste());
 }

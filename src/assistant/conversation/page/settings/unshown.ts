@@ -61,26 +61,18 @@ export function installUnshown(): void {
   whenChanged(draw);
   selectById('quickApproval').addEventListener('change', () => told(changeApproval)(selectById('quickApproval').value));
   for (const id of ['allowance', 'connectChat']) byId(id).addEventListener('click', openSettings);
-  selectById('provider').addEventListener(
-    'change',
-    told(async () => change({ preferences: await ask('preferences', { provider: selectById('provider').value }) })),
+  selectById('provider').onchange = told(async () =>
+    change({ preferences: await ask('preferences', { provider: selectById('provider').value }) }),
   );
   for (const id of ['model', 'effort']) byId(id).addEventListener('change', told(choose));
   selectById('keyProvider').addEventListener('change', () => {
     const model = state.chat[selectById('keyProvider').value]?.model;
     inputById('keyModel').value = isText(model) ? model : '';
   });
-  for (const button of document.querySelectorAll('.codex-signin'))
-    button.addEventListener(
-      'click',
-      saying('Complete Codex sign-in, then refresh connections.', () => ask('codex-signin', {})),
-    );
-  byId('saveKey').addEventListener(
-    'click',
-    saying('Key saved.', () => configure({ key: inputById('key').value, model: inputById('keyModel').value })),
+  for (const button of document.querySelectorAll<HTMLElement>('.codex-signin'))
+    button.onclick = saying('Complete Codex sign-in, then refresh connections.', () => ask('codex-signin', {}));
+  byId('saveKey').onclick = saying('Key saved.', () =>
+    configure({ key: inputById('key').value, model: inputById('keyModel').value }),
   );
-  byId('disconnectKey').addEventListener(
-    'click',
-    saying('', () => configure({ disconnect: true })),
-  );
+  byId('disconnectKey').onclick = saying('', () => configure({ disconnect: true }));
 }

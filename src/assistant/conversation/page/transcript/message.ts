@@ -83,19 +83,16 @@ function makeActions(message: () => Message) {
   };
   copy.addEventListener('click', told(write));
   const undo = make('button', { className: 'small', type: 'button' }, icon('undo'), 'Undo last app change');
-  undo.addEventListener(
-    'click',
-    told(async () => {
-      const { requestId } = message();
-      if (!state.current || !requestId) return;
-      undo.disabled = true;
-      try {
-        await ask('undo', { id: state.current, requestId });
-      } finally {
-        undo.disabled = false;
-      }
-    }),
-  );
+  undo.onclick = told(async () => {
+    const { requestId } = message();
+    if (!state.current || !requestId) return;
+    undo.disabled = true;
+    try {
+      await ask('undo', { id: state.current, requestId });
+    } finally {
+      undo.disabled = false;
+    }
+  });
   return { copy, undo };
 }
 
