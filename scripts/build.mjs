@@ -1,6 +1,7 @@
 // Builds the application into dist/: the core and its workers for Node, and each page as one document with
 // one script and one style sheet. Markup stands beside its module and is joined here, because pages may not
-// parse markup themselves: <!-- include ./panels/layers.html --> is replaced by that file.
+// parse markup themselves: <!-- include ./panels/layers.html --> is replaced by that file, and buttons get their pictures:
+// alone with icon-button="fit" title="Show all", before the title with menu-row="home" title="Home".
 //
 // What runs still reads from its build, days later. So each build is a folder of its own, to which dist/ leads, and
 // stays for as long as a process says that it runs from there (src/core/own-build.ts).
@@ -87,11 +88,26 @@ const unseen = 'src/assistant/page/unseen/unseen.html';
 
 const exists = (file) => existsSync(join(root, file));
 
-async function markup(file) {
+/** A file's markup as the browser takes it. */
+export async function markup(file) {
   const text = await readFile(file, 'utf8');
   const parts = text.split(/[ \t]*<!-- include (\S+) -->\n?/);
   for (let i = 1; i < parts.length; i += 2) parts[i] = await markup(join(dirname(file), parts[i]));
-  return parts.join('');
+  return parts.join('').replace(buttonPictures, withPicture);
+}
+
+const buttonPictures = /(icon-button|menu-row)="(\w+)" title="([^"]*)"([^>]*)>/g;
+
+/** The title also names a picture that stands alone, and is what a menu's row says. */
+function withPicture(_, kind, icon, title, more) {
+  const isRow = kind === 'menu-row';
+  const usual = isRow ? { class: 'vq-menu-row', role: 'menuitem' } : { class: 'icon-button', 'aria-label': title };
+  const attributes = Object.entries({ title, ...usual })
+    .filter(([name]) => !more.includes(` ${name}=`))
+    .map(([name, value]) => `${name}="${value}"`);
+  const drawing = `<svg class="vq-icon" aria-hidden="true"><use href="#icon-${icon}" /></svg>`;
+  const words = isRow ? `<span class="vq-menu-label">${title}</span>` : '';
+  return `${attributes.join(' ')}${more}>${drawing}${words}`;
 }
 
 const shared = { bundle: true, absWorkingDir: root, logLevel: 'warning', sourcemap: 'linked', legalComments: 'none' };

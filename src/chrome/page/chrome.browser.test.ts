@@ -1,15 +1,17 @@
-import { readFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import { beforeEach, expect, test } from 'vitest';
+// @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
+import { markup } from '../../../scripts/build.mjs';
 import { openPage, prepare } from '../../../tests/page.ts';
 
 declare const chrome: typeof import('./chrome.ts');
 
 const files = ['title-bar', 'tool-rail', 'file-menu', 'more-menu', 'unseen-controls'];
-const markup = files.map((file) => readFileSync(new URL(`${file}.html`, import.meta.url), 'utf8')).join('');
+const parts = files.map((file): Promise<string> => markup(fileURLToPath(new URL(`${file}.html`, import.meta.url))));
 const page = await openPage(
   import.meta.url,
   { chrome: './chrome.ts' },
-  { markup, style: '../../shell/page/board.css' },
+  { markup: (await Promise.all(parts)).join(''), style: '../../shell/page/board.css' },
 );
 await prepare(page, () => {
   chrome.installReskinChrome();
