@@ -13,8 +13,12 @@ import { type Steady, steadily } from './steadily.ts';
 
 export type ApiOptions = Steady;
 
-/** Answers what the service grants. A refusal fails with its sentence and `status`; without a `status`, nobody answered. */
-export type Api = (route: string, options?: ApiOptions) => Promise<Response>;
+/** Answers what is granted. A refusal fails with its sentence and `status`; without a `status`, nobody answered. */
+export type Api = {
+  (route: string, options?: ApiOptions): Promise<Response>;
+  /** What the user reads when an answer breaks off, if that isn't the online service's. */
+  readonly unreachable?: (cause: unknown) => Error;
+};
 
 export type ApiSetting = {
   profile: string;
@@ -52,6 +56,17 @@ async function storedToken(profile: string): Promise<Buffer | undefined> {
 
 export const signedInAs = (token: string): { Authorization: string } => ({ Authorization: `Bearer ${token}` });
 
+/** The way to one address. `unsaid` is what the user reads of a refusal without words; `always` goes along with every call. */
+export const openApi =
+  (client: CloudFetch, origin: string, unsaid: (status: number) => string, always: ApiOptions = {}): Api =>
+  async (route, options = {}) => {
+    const headers = new Headers(options.headers);
+    for (const [name, value] of new Headers(always.headers)) headers.set(name, value);
+    const answer = await steadily(client, origin + route, { ...always, ...options, headers });
+    if (answer.ok) return answer;
+    throw refusal((await refusalSentence(answer)) ?? unsaid(answer.status), answer.status);
+  };
+
 export function createApi(setting: ApiSetting): Api {
   const { secrets, cloudFetch, address } = setting;
   const isolated = testOrigin();
@@ -78,31 +93,19 @@ export function createApi(setting: ApiSetting): Api {
     const token = await readToken(setting);
     if (!token) throw refusal('Sign in through Your boards first.', 401);
     if (process.env['QUILLFEN_TEST_USER_VIEW'] === '1' && token !== verified) await verify(token);
-    const answer = await steadily(cloudFetch, (await origin()) + route, {
-      ...options,
-      headers: { ...plain(options.headers), ...signedInAs(token), 'X-Pelliton-Version': version },
-    });
-    if (answer.ok) return answer;
-    const unsaid =
-      answer.status === 413 ? tooLargeOnTheWay : 'Board could not be saved. Your local recovery copy is preserved.';
-    throw refusal((await refusalSentence(answer)) ?? unsaid, answer.status);
+    const headers = { ...signedInAs(token), 'X-Pelliton-Version': version };
+    return openApi(cloudFetch, await origin(), unsaid, { headers })(route, options);
   };
 }
 
-/** The service says so itself. What stands in front of it doesn't. */
-const tooLargeOnTheWay =
-  'The web server in front of the online service refuses files of this size. Whoever looks after it can allow them.';
+const unsaid = (status: number): string =>
+  // The service says so itself. What stands in front of it doesn't.
+  status === 413
+    ? 'The web server in front of the online service refuses files of this size. Whoever looks after it can allow them.'
+    : 'Board could not be saved. Your local recovery copy is preserved.';
 
-/** Names in lower case, so that ours replace the caller's however he has written them. */
-const plain = (headers: RequestInit['headers']): Record<string, string> => {
-  const record = Object.fromEntries(new Headers(headers));
-  delete record['authorization'];
-  delete record['x-pelliton-version'];
-  return record;
-};
-
-/** What the service says of a refusal, if it says anything. */
-export async function refusalSentence(answer: Response): Promise<string | undefined> {
+/** What is said of a refusal, if anything. */
+async function refusalSentence(answer: Response): Promise<string | undefined> {
   const { error } = Object(await readAnswer(answer).catch(() => undefined)) as { error?: unknown };
   return typeof error === 'string' && error ? error : undefined;
 }

@@ -22,7 +22,7 @@ export const ask = <Path extends string, Traffic extends Exchange>(
 ): Promise<Traffic['answer']> =>
   made(api, route, sent, options, (answer) =>
     readAnswer(answer).catch((cause) => {
-      throw unreachable(cause);
+      throw (api.unreachable ?? unreachable)(cause);
     }),
   );
 

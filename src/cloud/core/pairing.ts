@@ -1,10 +1,11 @@
 // Signing in through the system's browser: both show the same code, and the user confirms it there.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { isText } from '../../model/reading.ts';
 import { accountRoutes } from '../routes.ts';
-import { refusalSentence } from './api.ts';
-import { type CloudFetch, readAnswer } from './cloud-fetch.ts';
-import { steadily } from './steadily.ts';
+import { openApi } from './api.ts';
+import { ask } from './ask.ts';
+import type { CloudFetch } from './cloud-fetch.ts';
 
 const limit = 30 * 60_000;
 const step = 2500;
@@ -20,19 +21,10 @@ export type Pairing = {
 
 /** `invited` is the code of an invitation, whose page is the one for signing up. */
 export async function startPairing(cloudFetch: CloudFetch, origin: string, invited?: string): Promise<Pairing> {
-  const post = (path: string, body: object, signal?: AbortSignal): Promise<Response> =>
-    steadily(cloudFetch, origin + path, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(body),
-      longest: 15_000,
-      ...(signal && { signal }),
-    });
-
-  const started = await post(accountRoutes.startPairing.path, {});
-  if (!started.ok) throw await refused(started);
-  const { id, displayCode, verifier } = (await read(started)) as Record<string, string>;
-  if (!id || !displayCode || !verifier) throw new Error('Sign-in could not complete.');
+  const unfinished = 'Sign-in could not complete.';
+  const api = openApi(cloudFetch, origin, () => unfinished, { longest: 15_000 });
+  const { id, displayCode, verifier } = await ask(api, accountRoutes.startPairing, {});
+  if (!id || !displayCode || !verifier) throw new Error(unfinished);
   const end = Date.now() + limit;
 
   return {
@@ -42,20 +34,15 @@ export async function startPairing(cloudFetch: CloudFetch, origin: string, invit
       while (Date.now() < end) {
         await wait(step, undefined, { signal }).catch(() => {});
         if (signal.aborted) return undefined;
-        const answer = await post(accountRoutes.pollPairing.path, { id, verifier }, signal).catch(() => undefined);
-        // The user is still busy in the browser; what passes in the meantime is no reason to begin again.
-        if (!answer || answer.status >= 500 || answer.status === 429) continue;
-        if (!answer.ok) throw await refused(answer);
-        const { token } = await read(answer);
-        if (typeof token === 'string' && token) return token;
+        const asked = ask(api, accountRoutes.pollPairing, { body: { id, verifier } }, { signal });
+        const answer = await asked.catch((error) => {
+          const { status = 500 } = error;
+          // The user is still busy in the browser; what passes in the meantime is no reason to begin again.
+          if (status < 500 && status !== 429) throw error;
+        });
+        if (isText(answer?.token) && answer.token) return answer.token;
       }
       throw new Error('Sign-in timed out. Open Your boards to try again.');
     },
   };
 }
-
-const refused = async (answer: Response): Promise<Error> =>
-  new Error((await refusalSentence(answer)) ?? 'Sign-in could not complete.');
-
-const read = async (answer: Response): Promise<Record<string, unknown>> =>
-  Object(await readAnswer(answer).catch(() => undefined)) as Record<string, unknown>;

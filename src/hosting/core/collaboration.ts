@@ -6,8 +6,8 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { WebSocket } from 'ws';
-import type { Exchange, Route } from '../../bridge/route.ts';
-import { statusOf } from '../../cloud/core/api.ts';
+import { type Api, signedInAs, statusOf } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
 import { Unanswered } from '../../cloud/core/cloud-fetch.ts';
 import { type Attempt, type Line, unlessSilent } from '../../cloud/core/or-without.ts';
 import { endingWith, longestSilence, tooLate, watchStream } from '../../cloud/core/steadily.ts';
@@ -26,7 +26,7 @@ import type { Secrets } from '../../platform/host.ts';
 import { network, throughTunnel } from '../../platform/network.ts';
 import type { HostedBoard, HostingActions, HostingEvent } from '../requests.ts';
 import { type BoardView, type HostMessage, hostEnds, hostRoutes, type Member, type StoredMedium } from '../wire.ts';
-import { askHost, unreachable } from './ask-host.ts';
+import { hostApi, unreachable } from './host-api.ts';
 import { HostedMedia } from './hosted-media.ts';
 import { address, readInvitation, writeInvitation } from './invitation.ts';
 import { type LocalHost, requireOwnHost, reviveHost, runningHost, stopHost } from './local-host.ts';
@@ -109,10 +109,8 @@ export class Collaboration {
     this.#requireNone('Leave the current shared board first.');
     await this.#revival;
     const { server, admin, isNew } = await runningHost(this.#options.localHost);
-    const created = await askHost(server, hostRoutes.create, {
-      headers: { 'X-Host-Secret': admin },
-      data: { name, user },
-    });
+    const api = hostApi(server, { headers: { 'X-Host-Secret': admin } });
+    const created = await ask(api, hostRoutes.create, { body: { name, user } });
     return { ...(await this.#begin({ ...created, server, hosting: true, own })), isNewHost: isNew };
   }
 
@@ -120,10 +118,10 @@ export class Collaboration {
   async join({ code, name }: Data<'join'>): Promise<HostedBoard | null> {
     this.#requireNone('Leave the current shared board first.');
     const { server, invite } = readInvitation(code);
-    const data = { invite, name, guest: this.#guest };
+    const body = { invite, name, guest: this.#guest };
     return this.#unlessCancelled(async (line) => {
       const { board, token } = await line(async ({ heard, ...attempt }) => {
-        const answer = await askHost(server, hostRoutes.redeem, { data, ...attempt });
+        const answer = await ask(hostApi(server), hostRoutes.redeem, { body }, attempt);
         heard();
         return answer;
       });
@@ -161,7 +159,8 @@ export class Collaboration {
     const last = await this.#last().catch(() => undefined);
     if (!last?.hosting || !own || last.own !== own) return null;
     const { server, token } = last;
-    const people = await askHost(server, hostRoutes.people, { token }).catch(() => undefined);
+    const api = hostApi(server, { headers: signedInAs(token) });
+    const people = await ask(api, hostRoutes.people, {}).catch(() => undefined);
     return people?.map(({ name }) => name) ?? null;
   }
 
@@ -239,13 +238,14 @@ export class Collaboration {
 
   async invite({ server, role }: Data<'invite'>): Promise<string> {
     const origin = address(server);
-    const { invite } = await this.#request(hostRoutes.invite, { role });
+    const { invite } = await ask(this.#api, hostRoutes.invite, { body: { role } });
     return writeInvitation({ server: origin, invite });
   }
 
-  storage = (): Promise<StoredMedium[]> => this.#request(hostRoutes.storage);
+  storage = (): Promise<StoredMedium[]> => ask(this.#api, hostRoutes.storage, {});
 
-  cleanup = (ids: Data<'cleanup'>): Promise<{ removed: number }> => this.#request(hostRoutes.cleanup, { ids });
+  cleanup = (ids: Data<'cleanup'>): Promise<{ removed: number }> =>
+    ask(this.#api, hostRoutes.cleanup, { body: { ids } });
 
   async stop(): Promise<true> {
     const socket = this.#socket;
@@ -289,21 +289,17 @@ export class Collaboration {
     return this.#media;
   }
 
-  #request<Path extends string, Traffic extends Exchange>(
-    route: Route<Path, Traffic>,
-    data?: Traffic['body'],
-  ): Promise<Traffic['answer']> {
-    const { server, token } = this.session ?? {};
-    if (!server || !token) throw new Error('The shared board is offline. Rejoin before editing.');
-    return askHost(server, route, { token, ...(data !== undefined && { data }), signal: this.#end.signal });
+  get #api(): Api {
+    if (!this.session) throw new Error('The shared board is offline. Rejoin before editing.');
+    const { server, token } = this.session;
+    return hostApi(server, { headers: signedInAs(token), signal: this.#end.signal });
   }
 
   async #begin(session: Session, line?: Line<Attempt>): Promise<HostedBoard> {
-    const { server, token } = session;
     const cache = join(this.#options.profile, 'shared-cache');
     this.session = session;
     const tell = (assets: Asset[]): void => this.#options.emit({ type: 'media', assets });
-    this.#media = new HostedMedia({ cache, server, token, tell, signal: this.#end.signal });
+    this.#media = new HostedMedia({ cache, api: this.#api, signal: this.#end.signal, tell });
     try {
       // First of all: an invitation counts once, so whoever fails to get the board must be able to come back for it.
       await this.#keep(session);
@@ -318,7 +314,7 @@ export class Collaboration {
 
   /** The whole board as the host has it. Its media follow. */
   async #read(): Promise<Omit<HostedBoard, 'hosting'>> {
-    return this.#take(await this.#request(hostRoutes.board));
+    return this.#take(await ask(this.#api, hostRoutes.board, {}));
   }
 
   async #take(view: BoardView & { member: Member }): Promise<Omit<HostedBoard, 'hosting'>> {
@@ -343,7 +339,7 @@ export class Collaboration {
     if (signal.aborted) tunnel?.destroy();
     signal.throwIfAborted();
     const socket = new WebSocket(live, {
-      headers: { Authorization: `Bearer ${token}` },
+      headers: signedInAs(token),
       handshakeTimeout: longestSilence,
       maxPayload: largestBoard,
       ...(tunnel && throughTunnel(tunnel, live, longestSilence)),

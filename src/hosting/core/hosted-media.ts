@@ -4,7 +4,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import pLimit from 'p-limit';
-import { statusOf } from '../../cloud/core/api.ts';
+import { type Api, statusOf } from '../../cloud/core/api.ts';
+import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { LiveMedia } from '../../cloud/core/live-media.ts';
 import { Pace } from '../../cloud/core/pace.ts';
 import { hasSize } from '../../cloud/core/team-files.ts';
@@ -18,13 +19,11 @@ import { isolated } from '../../model/isolated.ts';
 import { isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
 import { type HostedMedium, hostRoutes, isHostable, isId, largestMedium, mediumPart } from '../wire.ts';
-import { askHost, callHost, type Sent } from './ask-host.ts';
 
 type Options = {
   /** All that ever came from hosts lies here, by boards. */
   cache: string;
-  server: string;
-  token: string;
+  api: Api;
   signal: AbortSignal;
   /** Hears of media whose state has changed. */
   tell(assets: Asset[]): void;
@@ -79,8 +78,13 @@ export class HostedMedia {
         throw new Error('Invalid shared media metadata.');
       this.#held.set(id, size);
     }
-    const { cache, tell } = this.#options;
-    this.#arriving ??= new LiveMedia({ ...{ folders: [join(cache, board)], read: this.#read, tell }, onProgress() {} });
+    const { cache, api, tell } = this.#options;
+    this.#arriving ??= new LiveMedia({
+      folders: [join(cache, board)],
+      read: (medium, options) => askBytes(api, hostRoutes.medium, { medium }, options),
+      tell,
+      onProgress() {},
+    });
     // Nothing else of what hosts tell: a medium that is told otherwise would begin anew.
     const plain = media.map(({ id, name, extension, size }) => ({ id, name: String(name), extension, size }));
     const assets = plain.filter(({ id }) => used.has(id));
@@ -98,18 +102,12 @@ export class HostedMedia {
   start(): void {
     this.#arriving?.start();
   }
+
   /** The line is there again. */
   resume = (): void => this.#arriving?.resume();
   retry = (id: string): void => this.#arriving?.retry(id);
   look = (ids: readonly string[]): void => this.#arriving?.look(ids);
   stop = (): void => this.#arriving?.stop();
-
-  #read = async (id: string, options: Sent): Promise<Response> => {
-    const { server, token } = this.#options;
-    const answer = await callHost(server, hostRoutes.medium, { ...options, named: { medium: id }, token });
-    if (answer.ok) return answer;
-    throw Object.assign(new Error('The host does not give this file.'), { status: answer.status });
-  };
 
   /** Resolves when the host has the medium. Fails only if it can't be sent at all: it waits for the line. */
   async bring(id: string): Promise<void> {
@@ -139,7 +137,7 @@ export class HostedMedia {
     const asset = await intactAsset(id);
     if (!asset) throw new Error('Missing local reference.');
     const { path, name, type } = asset;
-    const { server, token, signal } = this.#options;
+    const { api, signal } = this.#options;
     await requireHostable(id);
     const bytes = await onDrivesOf([path], () => readFile(path)).catch((error) => {
       throw fileFailure(error, `send “${isolated(name)}”`);
@@ -150,21 +148,19 @@ export class HostedMedia {
       'X-Asset-Extension': extname(path).toLowerCase(),
       'X-Asset-Size': String(bytes.length),
     };
-    const sending = { token, headers, signal };
     try {
       for (let sent = 0; sent < bytes.length; ) {
         await between();
-        const [named, rest] = [{ medium: id, from: sent }, bytes.subarray(sent, sent + mediumPart)];
-        await this.#pace.pass(rest, async (choose) => {
-          const part = { ...sending, named, bytes: choose, longest: pieceSilence };
-          ({ received: sent } = await this.#inTurn(() => askHost(server, hostRoutes.sendPart, part)));
+        await this.#pace.pass(bytes.subarray(sent, sent + mediumPart), async (choose) => {
+          const part = { medium: id, from: sent, body: choose };
+          const options = { headers, signal, longest: pieceSilence };
+          ({ received: sent } = await this.#inTurn(() => ask(api, hostRoutes.sendPart, part, options)));
         });
       }
     } catch (error) {
       // An older host takes whole files alone.
       if (statusOf(error) !== 404) throw error;
-      const whole = { ...sending, named: { medium: id }, bytes: () => bytes };
-      await this.#inTurn(() => askHost(server, hostRoutes.sendMedium, whole));
+      await this.#inTurn(() => ask(api, hostRoutes.sendMedium, { medium: id, body: bytes }, { headers, signal }));
     }
     this.#held.set(id, undefined);
   }

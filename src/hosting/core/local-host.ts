@@ -5,12 +5,14 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { statusOf } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
 import { readAnswer } from '../../cloud/core/cloud-fetch.ts';
 import { startApart } from '../../core/apart.ts';
 import { type Fields, fields } from '../../model/reading.ts';
 import { proof } from '../../service/settings.ts';
 import { hostRoutes, portIsTaken, protocolVersion, usualPort } from '../wire.ts';
-import { callHost } from './ask-host.ts';
+import { hostApi } from './host-api.ts';
 
 /** Of the built application in the folder `app`. Tests have ports of their own. */
 export const localHost = (app: string, profile: string): LocalHost => ({
@@ -104,9 +106,9 @@ export async function stopHost(host: LocalHost): Promise<void> {
   const found = await health(host, longestStart);
   const admin = found && (await ownSecret(host, found));
   // One that has gone already is what the user wants.
-  const answer =
-    admin &&
-    (await callHost(origin(host), hostRoutes.stop, { headers: { 'X-Host-Secret': admin } }).catch(() => undefined));
-  if (answer && !answer.ok) throw new Error('Could not stop the local host.');
+  if (admin)
+    await ask(hostApi(origin(host), { headers: { 'X-Host-Secret': admin } }), hostRoutes.stop, {}).catch((cause) => {
+      if (statusOf(cause)) throw new Error('Could not stop the local host.', { cause });
+    });
   await rm(mark(host), { force: true });
 }
