@@ -47,6 +47,9 @@ const pages = {
   snip: 'src/shell/page/snip',
 };
 
+/** What a page's script begins with. */
+const beginnings = { board: 'src/page/first-picture.ts' };
+
 /** Scripts that run beside a page's own. */
 export const workers = {
   board: {
@@ -157,7 +160,7 @@ async function buildPage(name, stem, out) {
     sounds[name] && writeSounds(folder, sounds[name]),
     assets[name] && cp(join(root, assets[name]), join(folder, 'assets'), { recursive: true }),
   ]);
-  await joinFirstParts(metafile, folder, pageBuild);
+  await joinFirstParts(metafile, folder, pageBuild, beginnings[name]);
   await checkFirstScript(join(folder, 'page.js'));
   await writeFile(join(folder, 'index.html'), withFonts(compact(text), Object.keys(metafile.outputs)));
 }

@@ -21,9 +21,9 @@ function firstParts(outputs) {
 
 /**
  * Puts those into the script itself: fetched one by one, they hold up the start by a tenth of a second. What is loaded
- * later takes its share from there.
+ * later takes its share from there. The module `before` comes first of all.
  */
-export async function joinFirstParts({ outputs }, folder, pageBuild) {
+export async function joinFirstParts({ outputs }, folder, pageBuild, before) {
   const whole = (path) => resolve(pageBuild.absWorkingDir, path);
   const first = firstParts(outputs);
   if (!first.size) return;
@@ -33,12 +33,16 @@ export async function joinFirstParts({ outputs }, folder, pageBuild) {
     [...first].map(([path, names], number) => [whole(path), names.map((name) => [name, `${name}_${number}`])]),
   );
   const joined = { ...pageBuild, allowOverwrite: true, external: later.map(whole) };
-  const contents = [...shares].map(
-    ([path, names]) => `export { ${names.map((pair) => pair.join(' as '))} } from ${JSON.stringify(path)};`,
-  );
+  const contents = [
+    ...(before ? [`import ${JSON.stringify(whole(before))};`] : []),
+    `import './page.js';`,
+    ...[...shares].map(
+      ([path, names]) => `export { ${names.map((pair) => pair.join(' as '))} } from ${JSON.stringify(path)};`,
+    ),
+  ];
   await build({
     ...joined,
-    stdin: { contents: `import './page.js';\n${contents.join('\n')}`, resolveDir: folder },
+    stdin: { contents: contents.join('\n'), resolveDir: folder },
     outfile: join(folder, 'page.js'),
   });
   const taken = {

@@ -209,6 +209,8 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       .find((each) => each.url().startsWith('http://board.localhost/')),
   );
   await page.waitForLoadState();
+  // Its script begins after the first picture.
+  await page.waitForFunction(() => document.body.dataset['names']);
   const app = new App(profile, options.profile !== undefined, core, ended, browser, page);
   // Once the core hears that the page is there, it has the browser let keys and clicks through.
   await app.heard();

@@ -2,7 +2,6 @@
 // is written at most once a frame.
 
 import { hearAll } from '../../../page/announcement.ts';
-import { make } from '../../../page/elements.ts';
 import { atRest, nextFrame } from '../../../page/frames.ts';
 import { camera, cameraMoved, setViewport, viewport } from '../board/camera.ts';
 import { looksChanged, prefs } from '../board/preferences.ts';
@@ -25,8 +24,7 @@ export function installWorld(): void {
   const world = document.getElementById('world')!;
   const percent = document.getElementById('zoom-reset')!;
   const titleBar = document.getElementById('titlebar')!;
-  const grid = make('div', { id: 'grid' });
-  view.prepend(grid);
+  const grid = document.getElementById('grid')!;
   const showZoom = screenSizes('--shared-badge-scale');
   const showNear = screenSizes('--near-scale');
   let isMoving = false;
