@@ -151,6 +151,8 @@ export class TestComputer {
   };
   /** Why nothing can be written at the moment. */
   failure = '';
+  /** How long the disk takes for each write, in milliseconds. */
+  pauses: number[] = [];
 
   /** Starts the application. Once it is killed, nothing that it still does is kept. */
   start(ask: AskTables, options: Partial<WorkspaceOptions> = {}): { workspace: TableWorkspace; kill(): void } {
@@ -160,6 +162,8 @@ export class TestComputer {
       write: async (changes) => {
         if (!isAlive) return new Promise(() => {});
         if (this.failure) throw new Error(this.failure);
+        const pause = this.pauses.shift();
+        if (pause) await new Promise((done) => setTimeout(done, pause));
         for (const [key, text] of changes) text === null ? this.texts.delete(key) : this.texts.set(key, text);
       },
     };

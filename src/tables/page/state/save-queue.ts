@@ -99,6 +99,8 @@ export class SaveQueue {
     this.refusal = undefined;
     this.#drafts.pending = [...this.#drafts.pending, job];
     this.#hold(job);
+    // It may be sent with the one before it while it is being written down.
+    const completion = this.#outcomeOf(job);
     this.#host.emit();
     try {
       await this.#host.persist();
@@ -108,7 +110,6 @@ export class SaveQueue {
       this.fail(new Error(message, { cause }));
     }
     if (this.error) return { completion: Promise.resolve(false) };
-    const completion = this.#outcomeOf(job);
     void this.#pump();
     return { completion };
   }

@@ -65,6 +65,21 @@ test('when sending stops, everybody who waits hears it, and a viewer by now keep
   await vi.waitFor(() => expect([cost(service), cost(service, 1)]).toEqual([5, 6]));
 });
 
+test('whoever waits for a change hears of it, also when it was sent while it was being written down', async () => {
+  const service = new PlayedService(plan());
+  const { workspace, read, computer } = await open(service);
+  for (let round = 0; round < 30; round++) {
+    computer.pauses = Array.from({ length: 12 }, (_, write) => (round * 7 + write * 5) % 4);
+    const stored: Promise<boolean>[] = [];
+    for (const cost of [5, 6, 7, 8]) {
+      const table = await read();
+      table.rows[0]!.values['Cost'] = cost;
+      stored.push((await workspace.replace(table)).completion);
+    }
+    expect(await Promise.all(stored)).toEqual([true, true, true, true]);
+  }
+});
+
 test('a change that the journal could not take is told, kept and sent later', async () => {
   const service = new PlayedService(plan());
   const { workspace, computer, type } = await open(service);
