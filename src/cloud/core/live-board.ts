@@ -2,6 +2,7 @@
 // did comes back. All of it takes its turn in one queue, so the page hears the news in the order of their revisions.
 
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import type { OnProgress } from '../../bridge/progress.ts';
 import { spoken } from '../../core/file-failure.ts';
@@ -43,6 +44,8 @@ export type LiveBoardOptions = {
 /** In milliseconds. */
 const refreshEvery = 20_000;
 const rest = 5000;
+/** Whoever ends the application waits no longer for a film that comes from a card. */
+const longestCopy = 3000;
 
 const keptHere = 'This board is view only now. Your last changes are kept on this computer.';
 
@@ -237,6 +240,7 @@ export class LiveBoard {
    */
   async isKept(): Promise<boolean> {
     try {
+      await Promise.race([this.copied, wait(longestCopy, undefined, { ref: false })]);
       await this.#options.journal.save();
     } catch {
       return false;

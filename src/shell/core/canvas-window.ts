@@ -138,8 +138,7 @@ export function canvasWindow(
     async leave(patience = longestSync) {
       isClosing = true;
       const board = openBoard();
-      if (!board.dirty && !behind(board)) return;
-      await Promise.race([saveAll(), wait(patience)]).catch(() => {});
+      if (board.dirty || behind(board)) await Promise.race([saveAll(), wait(patience)]).catch(() => {});
       // What the service doesn't answer goes with the next start.
       await board.place?.isKept?.();
     },
