@@ -22,16 +22,16 @@ export type BrowserFolder = {
  */
 export async function browserFolder(profile: string): Promise<BrowserFolder> {
   // What the pages remember lies in the first. The last run may just be ending, and gives it back in a moment.
-  const longestEnd = Date.now() + 3000;
+  const longestEnd = performance.now() + 3000;
   for (let number = 1; ; number++) {
     const folder = join(profile, number === 1 ? 'browser' : `browser-${number}`);
     mkdirSync(folder, { recursive: true });
     const lock = join(folder, 'core.lock');
     let leave = takeLock(lock);
-    for (; !leave && Date.now() < longestEnd; leave = takeLock(lock)) await wait(50);
+    for (; !leave && performance.now() < longestEnd; leave = takeLock(lock)) await wait(50);
     if (!leave) continue;
-    const end = Date.now() + 5000;
-    while (isInUse(folder) && Date.now() < end) await wait(50);
+    const end = performance.now() + 5000;
+    while (isInUse(folder) && performance.now() < end) await wait(50);
     return { folder, leave };
   }
 }

@@ -41,7 +41,7 @@ export const notAnswering = "Quillfen is already running, but doesn't answer. En
 
 /** Has the application that runs on this profile come to the front, if there is one. One that is ending is waited for. */
 export async function isOpenAlready(profile: string): Promise<boolean> {
-  for (const end = Date.now() + longestEnd; Date.now() < end; await wait(100)) {
+  for (const end = performance.now() + longestEnd; performance.now() < end; await wait(100)) {
     const isShown = await knock(profile).catch(() => undefined);
     if (isShown !== false) return isShown === true;
   }

@@ -60,7 +60,7 @@ const look = await eye(job);
 let last: Seen | undefined;
 
 async function next(): Promise<SharedPicture | undefined> {
-  for (const end = Date.now() + job.patience; Date.now() < end; await wait(pause)) {
+  for (const end = performance.now() + job.patience; performance.now() < end; await wait(pause)) {
     const now = await look();
     const isSame =
       last?.bytes.equals(now.bytes) && last.pointer?.x === now.pointer?.x && last.pointer?.y === now.pointer?.y;

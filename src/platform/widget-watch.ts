@@ -41,12 +41,12 @@ export function watchWidgets(
   }
 
   async function hear(widget: WidgetFrame): Promise<void> {
-    const started = Date.now();
+    const started = performance.now();
     const hasAnswered = await devtools
       .send('Runtime.evaluate', { expression: '0' }, widget.session, longestSilence)
       .then(
         () => true,
-        () => Date.now() - started < longestSilence,
+        () => performance.now() - started < longestSilence,
       );
     const id = hasAnswered ? undefined : await processOf(widget);
     const before = id && (await effortOf(id));

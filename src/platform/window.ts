@@ -412,7 +412,7 @@ export class BrowserWindow implements HostWindow {
 
   /** A page in an endless loop can't be closed by its button, so somebody has to notice. */
   #feel(): void {
-    const now = Date.now();
+    const now = performance.now();
     if (!this.#silentSince) {
       this.#silentSince = now;
       this.link.tell(hostChannel.ask, null);

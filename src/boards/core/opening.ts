@@ -141,9 +141,9 @@ export function boardOpener(options: OpeningOptions) {
 
   /** Opens a scene file as the board's own, so that the next save goes there. */
   async function openFile(path: string, name: string, newer?: string): Promise<BoardLoad> {
-    const start = Date.now();
+    const start = performance.now();
     const { board, file } = await load(newer ?? path, name);
-    const copied = { at: Date.now(), took: Date.now() - start };
+    const copied = { at: performance.now(), took: performance.now() - start };
     const own = newer ? await inBackground([path], 'knownFile', path) : file;
     switchBoard(path, { file: own, copied, revisions: file?.has ?? {} });
     return { ...board, hasPlace: true, ...(newer && { recovery: 'newer' }) };

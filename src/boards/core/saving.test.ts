@@ -423,7 +423,7 @@ async function saveElsewhere(text?: string): Promise<{ file: string; id: string 
   const file = (chosen = join(await mkdtemp(join(tmpdir(), 'quillfen-')), 'Coast.pelliton'));
   onTestFinished(() => rm(dirname(file), { recursive: true }));
   await saver.save(boardWith(id), true);
-  openBoard().copied = { at: Date.now(), took: 60_000 };
+  openBoard().copied = { at: performance.now(), took: 60_000 };
   return { file, id };
 }
 /** How many pictures a saved board has. */
@@ -438,12 +438,16 @@ test('a file whose media would all be copied waits, until it is time or the boar
   const { again } = Object(await saver.autosave(boardWith(id, id)));
   assert.ok(again > 1_000_000 && again <= 1_200_000);
   assert.deepEqual([await count(), await count(file)], [2, 1]);
+  const { now } = Date;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000);
+  assert.ok(Object(await saver.autosave(boardWith(id, id))).again <= 1_200_000);
+  clock.mockRestore();
   // Once it is time, the page asks again.
   heardDirty(false);
   openBoard().copied!.at -= 1_200_000;
   assert.deepEqual(await saver.autosave(boardWith(id, id)), { path: file });
   assert.equal(await count(file), 2);
-  openBoard().copied = { at: Date.now(), took: 60_000 };
+  openBoard().copied = { at: performance.now(), took: 60_000 };
   heardDirty(true);
   await saver.autosave(boardWith(id));
   heardDirty(false);
@@ -456,7 +460,7 @@ test('a file whose media would all be copied waits, until it is time or the boar
 
 test('of a large board no edit makes two copies: its file follows later than the first recovery copy', async () => {
   const { id } = await saveElsewhere('x'.repeat(101e6));
-  openBoard().copied = { at: 0, took: 0 };
+  openBoard().copied = { at: -1e9, took: 0 };
   heardDirty(true);
   assert.ok(Object(await saver.autosave(boardWith(id))).again > 5000);
   assert.deepEqual([behind(openBoard()), await count()], ['work', 1]);
@@ -487,7 +491,7 @@ test('what a file lacks when the application dies is offered at the start and wi
   await start();
   assert.deepEqual(await open(2), [2, 'newer', true]);
   // Whoever opens it before the next start has kept the last changes gets these, not what was kept before.
-  openBoard().copied = { at: Date.now(), took: 60_000 };
+  openBoard().copied = { at: performance.now(), took: 60_000 };
   heardDirty(true);
   await saver.autosave(boardWith(id, id, id));
   switchBoard(null);
@@ -499,7 +503,7 @@ test('what a file lacks when the application dies is offered at the start and wi
   assert.equal(await start(), false);
   assert.deepEqual(await open(2), [2, undefined, true]);
   // Who wants the file as it is, isn't asked twice.
-  openBoard().copied = { at: Date.now(), took: 60_000 };
+  openBoard().copied = { at: performance.now(), took: 60_000 };
   heardDirty(true);
   await saver.autosave(boardWith(id));
   await start();

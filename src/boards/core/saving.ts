@@ -223,7 +223,7 @@ export function boardSaver(options: SavingOptions) {
     const entry = enter ? await enter().catch((error) => dropNew(path, error)) : await library.refresh(path);
     const moved = !board.place && board.path !== null && board.path !== path;
     if (board.path !== path && isHosted()) await movedTo(path).catch(console.error);
-    Object.assign(board, { path, file, copied: { at: Date.now(), took } });
+    Object.assign(board, { path, file, copied: { at: performance.now(), took } });
     await note(board, { name: entry?.name ?? basename(path, archiveExtension), path });
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry), ...(moved && { moved }) };
   }
@@ -278,8 +278,9 @@ export function boardSaver(options: SavingOptions) {
     const saved = await saveTo(places, scene, { own, revisions, drawings, mayCopy, copy: autosave });
     requireWhole(saved);
     const bytes = saved.left[path];
-    if (bytes === undefined) Object.assign(board, { file: saved.file, copied: { at: Date.now(), took: saved.took } });
-    else if (isFirst && isWork) board.copied = { took: 0, ...board.copied, at: Date.now() };
+    if (bytes === undefined)
+      Object.assign(board, { file: saved.file, copied: { at: performance.now(), took: saved.took } });
+    else if (isFirst && isWork) board.copied = { took: 0, ...board.copied, at: performance.now() };
     return { path, ...(behind(board) === 'work' && { again: Math.max(2000, dueIn(board, bytes)) }) };
   }
 
@@ -341,12 +342,12 @@ export function boardSaver(options: SavingOptions) {
 function mayCopyNow({ isLeaving, copied }: OpenBoard, isWork: boolean): number {
   if (isLeaving) return Number.POSITIVE_INFINITY;
   if (!isWork) return 0;
-  const since = copied ? Date.now() - copied.at : Number.POSITIVE_INFINITY;
+  const since = copied ? performance.now() - copied.at : Number.POSITIVE_INFINITY;
   return copied && since < 20 * copied.took ? 0 : since * 10_000;
 }
 
 const dueIn = ({ copied }: OpenBoard, bytes = 0): number =>
-  copied ? copied.at + Math.max(20 * copied.took, bytes / 10_000) - Date.now() : 0;
+  copied ? copied.at + Math.max(20 * copied.took, bytes / 10_000) - performance.now() : 0;
 
 /** Without its entry Home would never list it, and the next save would find it named. */
 async function dropNew(path: string, error: unknown): Promise<never> {

@@ -21,13 +21,13 @@ export async function hearSeat(
 ): Promise<void> {
   let after = 0;
   while (!signal.aborted) {
-    const begun = Date.now();
+    const begun = performance.now();
     const take = (event: { type: string }): void => {
       const news = event as SeatNews;
       if (news.type === 'signal') after = news.number;
       listener(news);
     };
     await hear(api, { seat, after }, take, signal).catch(({ status }) => status === 404 && sit().catch(() => {}));
-    if (Date.now() - begun < pause) await wait(pause, undefined, { signal }).catch(() => {});
+    if (performance.now() - begun < pause) await wait(pause, undefined, { signal }).catch(() => {});
   }
 }

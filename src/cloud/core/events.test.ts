@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { callAt } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
 import type { Api } from './api.ts';
-import { hear } from './events.ts';
+import { hear, keepHearing } from './events.ts';
 
 let server: Server;
 let api: Api;
@@ -55,4 +55,18 @@ test('a stream that has fallen silent while the computer slept is given up', asy
   await soon(() => expect(heard).toHaveBeenCalled());
   vi.setSystemTime(Date.now() + 3_600_000);
   expect(await ended).toMatch('dead');
+});
+
+test('a clock that is put right leaves nobody without news', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const end = new AbortController();
+  let times = 0;
+  answer = (response) => {
+    times++;
+    vi.setSystemTime(Date.now() - 3_600_000);
+    response.end('{"type":"connected"}\n');
+  };
+  void keepHearing(api, 'account', () => {}, end.signal);
+  await soon(() => expect(times).toBe(2));
+  end.abort();
 });

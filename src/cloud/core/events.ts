@@ -59,7 +59,7 @@ export async function keepHearing(
   { isWanted = () => true, onFailure = () => {} }: Hearing = {},
 ): Promise<void> {
   while (!signal.aborted && isWanted()) {
-    const begun = Date.now();
+    const begun = performance.now();
     let isHeard = false;
     const take: Hear = (event) => {
       isHeard = true;
@@ -72,7 +72,7 @@ export async function keepHearing(
     if (signal.aborted) return;
     if (failure && !isHeard) onFailure(failure);
     // A service that ends each stream at once must not be asked without a pause.
-    const rest = begun + (failure?.status && failure.status < 500 ? longPause : pause) - Date.now();
+    const rest = begun + (failure?.status && failure.status < 500 ? longPause : pause) - performance.now();
     if (rest > 0) await wait(rest, undefined, { signal, ref: false }).catch(() => {});
   }
 }

@@ -67,7 +67,7 @@ export function ownService(program: string, folder: string): ServiceAddress {
     const ended = new Set<number>();
     const { mtimeMs } = statSync(program);
     const isOlder = ({ guest }: Introduction): boolean => !!guest && guest.built < mtimeMs;
-    for (let starts = 0, end = Date.now() + longestStart; Date.now() < end; await wait(25)) {
+    for (let starts = 0, end = performance.now() + longestStart; performance.now() < end; await wait(25)) {
       const met = await meet(settings);
       if (met && !isOlder(met)) return at(settings.port);
       if (met?.guest) {

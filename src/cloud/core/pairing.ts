@@ -25,13 +25,13 @@ export async function startPairing(cloudFetch: CloudFetch, origin: string, invit
   const api = openApi(cloudFetch, origin, () => unfinished, { longest: 15_000 });
   const { id, displayCode, verifier } = await ask(api, accountRoutes.startPairing, {});
   if (!id || !displayCode || !verifier) throw new Error(unfinished);
-  const end = Date.now() + limit;
+  const end = performance.now() + limit;
 
   return {
     code: displayCode,
     page: `${origin}/auth/signin?${new URLSearchParams({ desktop: id, ...(invited && { invited }) })}`,
     async token(signal) {
-      while (Date.now() < end) {
+      while (performance.now() < end) {
         await wait(step, undefined, { signal }).catch(() => {});
         if (signal.aborted) return undefined;
         const asked = ask(api, accountRoutes.pollPairing, { body: { id, verifier } }, { signal });

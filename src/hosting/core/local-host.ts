@@ -85,7 +85,10 @@ export async function runningHost(host: LocalHost): Promise<{ server: string; ad
       ...{ program, folder, args: [folder, String(port)], log: join(folder, 'host.log'), appends: true },
       node: process.env['PELLITON_NODE'],
     });
-    for (const end = Date.now() + longestStart; !found && lastWords() === undefined && Date.now() < end; ) {
+    for (
+      const end = performance.now() + longestStart;
+      !found && lastWords() === undefined && performance.now() < end;
+    ) {
       await wait(150);
       found = await health(host, 500);
     }
