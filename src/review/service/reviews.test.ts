@@ -191,6 +191,27 @@ test('nobody can fill a review', async () => {
   expect((await say(url, words('later'))).status).toBe(200);
 });
 
+test('nor does a board: all that was said and drawn there is answered at once', async () => {
+  const { review } = await published();
+  const drawing = (size: number) => ({ strokes: ['x'.repeat(size)] as never, styles: [] });
+  const tell = async (clientId: string, size: number) => {
+    const said = { sourceId: 'note', author: 'Mara', text: clientId, time: 0, end: null, ...drawing(size) };
+    const operations = [{ kind: 'create', clientId, ...said }] as const;
+    return ask(mara, reviewRoutes.changeThreads, { review, body: { operations } });
+  };
+  const half = 2 ** 24;
+  expect((await tell('a', half)).results).toEqual([{ clientId: 'a', ok: true }]);
+  const full = { error: 'This review has as many comments and drawings as it can hold. Share it anew.' };
+  const { results, comments } = await tell('b', half);
+  expect(results).toEqual([{ clientId: 'b', ...full }]);
+  const change = (fields: object) => {
+    const operations = [{ kind: 'update', clientId: 'c', id: comments[0]!.id, version: 0, fields }] as const;
+    return ask(mara, reviewRoutes.changeThreads, { review, body: { operations } });
+  };
+  expect((await change(drawing(2 * half))).results).toEqual([{ clientId: 'c', ...full }]);
+  expect((await change({ deleted: true })).results).toEqual([{ clientId: 'c', ok: true }]);
+});
+
 test('nobody can fill the board with drawings', async () => {
   const { url } = await published();
   const strokes = Array.from({ length: 100 }, () => [[0, 0]]);

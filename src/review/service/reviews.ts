@@ -2,7 +2,7 @@
 
 import { member } from '../../cloud/service/guards.ts';
 import { hash } from '../../cloud/service/sessions.ts';
-import { demandShare } from '../../cloud/service/uploads.ts';
+import { demandEditRoom, demandShare } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { fields, isList, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
@@ -101,6 +101,7 @@ export const reviews: Subject = {
         const { operations } = await body(largestBody);
         if (!isList(operations, mostOperations)) throw new Refusal(400, 'Send at most 100 changes at a time.');
         if (!isOpen(review, now())) throw new Refusal(410, 'This review link expired or was revoked.');
+        demandEditRoom(service, account.id, () => JSON.stringify(operations).length);
         const results = carryOut(service, review.id, sourcesOf(store, review.id), operations, account.name);
         return { results, comments: threadsOf(store, review.id) };
       }),

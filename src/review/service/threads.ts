@@ -1,5 +1,6 @@
 // The threads of review links: what a board and its guests tell of them, each thing once however often it comes.
 
+import { ARCHIVE_LIMITS } from '../../boards/archive.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { fields, isFlag, isList, isOneOf, isText } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
@@ -123,6 +124,7 @@ export function addThread(service: Service, review: string, source: string, word
   const id = newId();
   const { start, end } = stretchOf({ time: words.time, end_time: words.end });
   const { strokes, styles } = drawn(words, from.origin);
+  requireRoomToSay(store, review, strokes.length + styles.length);
   store.run(
     'INSERT INTO review_threads VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1, ?, 0, 0, ?, ?)',
     ...[
@@ -142,6 +144,7 @@ export function addReply(service: Service, review: string, thread: string, words
   const { store, now, newId } = service;
   const { n } = store.get<{ n: number }>('SELECT count(*) AS n FROM review_replies WHERE thread = ?', thread)!;
   if (n >= limits.replies) throw new Refusal(409, 'This comment has as many replies as it can hold.');
+  requireRoomToSay(store, review);
   store.run(
     'INSERT INTO review_replies VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
     ...[newId(), thread, from.origin === 'app' ? from.clientId : null, from.origin === 'guest' ? from.guestId : null],
@@ -249,10 +252,13 @@ function update(service: Service, review: string, thread: Row, operation: Operat
   if (!store.run('INSERT OR IGNORE INTO review_updates VALUES (?, ?)', review, key).changes) return;
   const flag = (value: unknown, was: number): number => (isFlag(value) ? Number(value) : was);
   const list = (value: unknown, was: string): string => (isList(value) ? JSON.stringify(value) : was);
+  const [lines, looks] = [list(strokes, thread.strokes), list(styles, thread.styles)];
+  const growth = lines.length + looks.length - thread.strokes.length - thread.styles.length;
+  if (growth > 0) requireRoomToSay(store, review, growth);
   store.run(
     'UPDATE review_threads SET deleted = ?, shared = ?, resolved = ?, strokes = ?, styles = ? WHERE id = ?',
     ...[flag(deleted, thread.deleted), flag(shared, thread.shared), flag(resolved, thread.resolved)],
-    ...[list(strokes, thread.strokes), list(styles, thread.styles), thread.id],
+    ...[lines, looks, thread.id],
   );
   for (const reply of gone)
     store.run('DELETE FROM review_replies WHERE thread = ? AND client_id = ?', thread.id, reply);
@@ -266,6 +272,19 @@ export function requireRoom(store: Store, review: string, source: string): void 
     ...[review, source],
   )!;
   if (n >= limits.comments) throw new Refusal(409, 'This file has as many comments as it can hold.');
+}
+
+/** A board is answered with all that was ever said and drawn at a link, and its file holds no more than that. */
+function requireRoomToSay(store: Store, review: string, more = 0): void {
+  const { bytes } = store.get<{ bytes: number }>(
+    `SELECT (SELECT total(octet_length(strokes) + octet_length(styles) + octet_length(text))
+               FROM review_threads WHERE review = @review) +
+            (SELECT total(octet_length(r.text)) FROM review_replies r JOIN review_threads t ON t.id = thread
+               WHERE review = @review) AS bytes`,
+    { review },
+  )!;
+  if (bytes + more > ARCHIVE_LIMITS.metadata)
+    throw new Refusal(409, 'This review has as many comments and drawings as it can hold. Share it anew.');
 }
 
 /** Of all that guests draw at one link. Each line becomes a drawing on the board, which can't hold any number of them. */
