@@ -91,16 +91,19 @@ export function knows(store: Store, board: string, revision: number): boolean {
   );
 }
 
-/** Somebody may know a list from before a backup was restored. With a higher number, this one counts as newer. */
-export const outrun = (store: Store, board: string, known: number, now: number): void => {
+/**
+ * Somebody may know a list from before a backup was restored. With a higher number, this one counts as newer. Answers
+ * whether it got one.
+ */
+export const outrun = (store: Store, board: string, known: number, now: number): boolean =>
   store.write(() => {
     const { changes } = store.run(
       'UPDATE table_lists SET revision = max(@known + 1, @now) WHERE board = @board AND revision < @known AND @known <= @now',
       { board, known: Number(known) || 0, now },
     );
     if (changes) keepOperation(store, board, `after ${known}`, '');
+    return changes > 0;
   });
-};
 
 export function keepTable(
   { store, now }: Service,

@@ -197,6 +197,24 @@ test('a transaction counts once, only over what its sender has seen, and whole o
   expect((await ask(mara, tableRoutes.catalog, { board, query: {} })).revision).toBeGreaterThan(known);
 });
 
+test('nobody holds up the others by numbers that he has made up', async () => {
+  const board = await newBoard(plan());
+  const { tables, revision } = await ask(mara, tableRoutes.catalog, { board, query: {} });
+  expect(tables).toHaveLength(1);
+  const makeUp = (member: TestMember) =>
+    ask(member, tableRoutes.transaction, {
+      board,
+      body: { operationId: randomUUID(), catalogRevision: Date.now(), operations: [] },
+    });
+  const revisions = [revision];
+  for (const member of [vic, aki, vic]) {
+    await expect.poll(() => Date.now()).toBeGreaterThan(revisions.at(-1)!);
+    await expect(makeUp(member)).rejects.toThrow();
+    revisions.push((await ask(mara, tableRoutes.catalog, { board, query: {} })).revision);
+  }
+  expect(new Set(revisions.slice(1)).size).toBe(1);
+});
+
 test('who changed a record when is written by the service, and comes back with what was deleted', async () => {
   const board = await newBoard(plan());
   const table = await read(eva, board);

@@ -36,6 +36,8 @@ export const tables: Subject = {
 
   handlers: (service) => {
     const { store } = service;
+    /** Boards whose number stands above all that was ever given. Whoever names a higher one again has made it up. */
+    const raised = new Set<string>();
 
     /** A transaction counts once, however often its bytes come. */
     function isDone(board: string, id: string, hash: string): boolean {
@@ -86,7 +88,8 @@ export const tables: Subject = {
         const transaction = readTransaction(body);
         const hash = createHash('sha256').update(body).digest('base64url');
         const { operationId, catalogRevision } = transaction;
-        outrun(store, who.board.id, catalogRevision, service.now());
+        if (!raised.has(who.board.id) && outrun(store, who.board.id, catalogRevision, service.now()))
+          raised.add(who.board.id);
         store.write(() => {
           if (isDone(who.board.id, operationId, hash)) return;
           transact(service, who, transaction, body.length);
