@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Agreed, consentFor, isOpenSite, siteQuestion } from './consent.ts';
+import { type Agreed, consentFor, isOpenSite, siteOf, siteQuestion } from './consent.ts';
 
 const asks = (tool: string, args: object, said: string[] = [], jobs: object = {}, agreed: Agreed = new Map()) =>
   consentFor(tool, undefined, { ...args }, jobs as never, said, agreed)?.question;
@@ -20,6 +20,12 @@ test.each([
   ['Put my email address on the note', false],
   ['Find mara@mail.example on the board', false],
   ['Look at the board and write “mail” on the note', false],
+  ['Take the logo from the last mail', true],
+  ['Add the attachments of Ilse’s mail and don’t change the notes', true],
+  ['Find Ilse’s mail without the board', true],
+  ['From my mail, don’t take anything', false],
+  ['Look at the board, don’t open my mail', false],
+  ['Schau meine Mails und Notizen nicht an', false],
 ])('“%s” opens Gmail: %s', (text, isOpen) => expect(opens('Gmail', [text])).toBe(isOpen));
 
 test('of what the user has said of an account the last counts, also after a yes on a card', () => {
@@ -76,10 +82,19 @@ test.each([
   ['files.example', 'Write to ilse@files.example', false],
   ['files.example', 'Bring files.example.net/a', false],
   ['files.example', 'Take nothing from files.example', false],
+  ['files.example', 'From files.example, don’t fetch anything', false],
+  ['files.example', 'Bring https://files.example/open-sans/no-name.zip, no PDFs', true],
+  ['files.example', 'Bring https://www.google.com/url?q=https%3A%2F%2Ffiles.example%2Fa', true],
+  ['files.example', 'Bring https://shared.example/a?from=files.example', false],
+  ['files.example', 'Bring https://files.example@shared.example/a', false],
   ['203.0.113.4', 'Scale it to 113.4', false],
 ])('files of %s are fetched after “%s”: %s', (site, text, isOpen) =>
   expect(isOpenSite(site, [text], new Map())).toBe(isOpen),
 );
+
+test('no search engine lends its name to another site', () => {
+  expect(siteOf('https://www.google.com/url?q=https://files.example/7')).toBe('files.example');
+});
 
 test('a question names some sites, and counts the others', () => {
   const sites = Array.from({ length: 7 }, (_, at) => `w${at}.example`);

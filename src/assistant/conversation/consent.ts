@@ -2,6 +2,7 @@
 // his yes on a card. A model may have been talked into it by a mail or a note: those order nothing, whatever they say, and
 // could read in the choice of a link what the model has seen.
 
+import { publicLink } from '../../imports/project-links.ts';
 import { isolated } from '../../model/isolated.ts';
 import { type Fields, fields, isList, isText, readJson } from '../../model/reading.ts';
 import { actionRow } from '../plan/actions.ts';
@@ -25,8 +26,9 @@ export type Agreed = Map<string, number>;
 
 const word = (words: string, others = ''): RegExp => new RegExp(`(?<!\\p{L})(?:${words})${others}`, 'iu');
 const latinLooks =
-  'read|search|find|found|check|look|open|show|bring|fetch|import|list|summar|(?:see|get|go|any|did|has|what|which|who|when|where)(?!\\p{L})|lies|lese|such|schau|sieh|zeig|hol|öffne|steh|lis|cherch|trouv|regard|ouvr|lee|busc|mira|abr|legg|cerc|guard|apri|чита|прочит|най|посмотр|откр';
+  '(?<=\\S\\s)(?:from|aus)(?!\\p{L})[^\\0]*\\0|attach|download|anhang|anhäng|read|search|find|found|check|look|open|show|bring|fetch|import|list|summar|(?:see|get|go|any|did|has|what|which|who|when|where)(?!\\p{L})|lies|lese|such|schau|sieh|zeig|hol|öffne|steh|lis|cherch|trouv|regard|ouvr|lee|busc|mira|abr|legg|cerc|guard|apri|чита|прочит|най|посмотр|откр';
 const otherLooks = '|読|探|見|検索|確認|读|讀|看|找|查';
+const looks = word(latinLooks, otherLooks);
 const latinOpens = '(?:open|go to|switch to)(?!\\p{L})|öffne|wechs|ouvr|abr|apri|откр';
 
 const ofMail: Consent = {
@@ -35,7 +37,7 @@ const ofMail: Consent = {
   order: {
     // An address is no mail.
     thing: /(?<!@\S*)(?:mail|inbox|correo|courriel|posta|почт|メール|邮件|郵件)(?!s?[\s-]*ad+res|\S*@)/giu,
-    verb: word(latinLooks, otherLooks),
+    verb: looks,
   },
 };
 const ofDropbox: Consent = {
@@ -49,15 +51,21 @@ const clauseEnd = /[,:、，]|\s(?:and|then|or|und|dann|oder|et|puis|ou|y|e|и)\
 const forbidding =
   /(?<!\p{L})(?:no|not|nothing|never|none|neither|nor|without|stop|ignore|avoid|except|skip|leave|alone|forget|(?:stay|keep) (?:out|away)|\p{L}+n['’]?t|nicht|nie|niemals|kein\p{L}*|ohne|ne|pas|jamais|sans|nunca|sin|non|mai|senza|не|никогда|без)(?!\p{L})|ない|ません|不|别|別|勿/iu;
 
+/** After an order, “…, no pictures” and “… without the films” forbid something else. */
+const aside = new RegExp(
+  `(?:${clauseEnd.source}|\\s(?=without|ohne|sans|sin|senza|без))\\s*(?:${forbidding.source})\\s+[^\\0\\s][^\\0]*$`,
+  'iu',
+);
+
 /** What he has said of it last: “Never open my mail!” forbids it, and a mere mention says nothing. */
 function said(messages: readonly string[], { thing, verb }: Order): 'yes' | 'no' | undefined {
   // Names may hold whatever ends a sentence.
   const sentences = messages.flatMap((text) => text.replaceAll('\0', '').replace(thing, '\0').split(sentenceEnd));
   const last = sentences.findLast((sentence) => sentence.includes('\0'));
   if (last === undefined) return undefined;
-  if (forbidding.test(last)) return 'no';
-  const isOrder = !verb || last.split(clauseEnd).some((clause) => clause.includes('\0') && verb.test(clause));
-  return isOrder ? 'yes' : undefined;
+  const isOrder = last.split(clauseEnd).some((clause) => clause.includes('\0') && (verb ?? looks).test(clause));
+  if (forbidding.test(isOrder ? last.replace(aside, '') : last)) return 'no';
+  return isOrder || !verb ? 'yes' : undefined;
 }
 
 function isGranted(
@@ -140,7 +148,18 @@ function forBoard(jobs: StoredConversation['jobs'], key: string): Consent {
   return { question, about, ...(isOnly && { order: { thing, verb: word(latinOpens, '|開|打开') }, isOnce: true }) };
 }
 
-export const siteOf = (link: string): string => new URL(link).hostname.replace(/^www\./, '');
+/** Where the file would come from, not the search engine whose redirect may lead there. */
+export const siteOf = (link: string): string => new URL(publicLink(link) ?? link).hostname.replace(/^www\./, '');
+
+/** Of a link, only where it leads counts: anything may stand behind that, also the names of other sites. */
+const withoutPaths = (text: string): string =>
+  text.replace(
+    /(?<![\p{L}\p{N}.-])(?:https?:\/\/)?(?:[\p{L}\p{N}-]+\.)+\p{L}[\p{L}\p{N}-]*(?::\d+)?[/?#]\S*?(?=[,.;:!?]*(?:\s|$))/giu,
+    (written) => {
+      const link = /^https?:/i.test(written) ? written : `https://${written}`;
+      return URL.canParse(link) ? siteOf(link) : written;
+    },
+  );
 
 /** Has the user named it, or said yes to it? Whoever has brought its links says nothing. */
 export function isOpenSite(site: string, written: readonly string[], agreed: Agreed): boolean {
@@ -148,7 +167,8 @@ export function isOpenSite(site: string, written: readonly string[], agreed: Agr
   // Whoever names a site means all that is below it; of an address in numbers, no part says anything.
   const isName = /\p{L}/u.test(labels.at(-1)!);
   const names = isName ? labels.slice(0, -1).map((_, at) => escaped(labels.slice(at).join('.'))) : [escaped(site)];
-  return isGranted({ about: site, order: { thing: named(`(?:www\\.)?(?:${names.join('|')})`) } }, written, agreed);
+  const order = { thing: named(`(?:www\\.)?(?:${names.join('|')})`, '|@') };
+  return isGranted({ about: site, order }, written.map(withoutPaths), agreed);
 }
 
 const mostNamed = 5;
