@@ -148,6 +148,16 @@ test('undo leaves a running widget alone unless it changes its code', async () =
   expect([await undoSteps(), await isRunning()]).toEqual([0, true]);
 });
 
+test('a widget is finished again when that is redone, or done by a colleague', async () => {
+  await board.show({ items: [widget({ html: 'One' })] });
+  await press('Done');
+  await frame.getByText('One').waitFor();
+  await page.evaluate(() => undoing.undo());
+  await page.getByLabel('HTML code').waitFor();
+  await page.evaluate(() => undoing.redo());
+  await page.getByText('Resume').waitFor();
+});
+
 test('another widget of the library takes the place of this one, in one step', async () => {
   const code: Widget = { version: 1, html: 'Other', css: '', js: '', presentation: 'content' };
   await ask('saveToLibrary', { name: 'Other', group: '', code });
