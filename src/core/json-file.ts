@@ -19,7 +19,7 @@ export const writeMetadata = (file: string, value: unknown): Promise<void> =>
 /** Puts this in place of what is in the file. */
 export async function replaceFile(
   file: string,
-  text: string | Uint8Array | readonly Uint8Array[],
+  text: string | Uint8Array | Iterable<string | Uint8Array>,
   mode = 0o666,
 ): Promise<void> {
   const temporary = `${file}.${randomUUID()}.tmp`;

@@ -4,14 +4,14 @@
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { answer, answerActions } from '../../core/answers.ts';
 import { spoken } from '../../core/file-failure.ts';
-import type { Host, HostWindow } from '../../platform/host.ts';
+import type { Host, HostWindow, KeyQuestions } from '../../platform/host.ts';
 import { type HomeAction, homeBridge, sitePageBridge, type Team } from '../home-bridge.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
 import { type Api, signedInAs } from './api.ts';
 import { ask } from './ask.ts';
 import { type CloudFetch, readAnswer } from './cloud-fetch.ts';
 import { homeWindow } from './home-window.ts';
-import { type Pairing, startPairing } from './pairing.ts';
+import { browserSignIn, startPairing } from './pairing.ts';
 import { type ChosenAddress, testOrigin } from './service-address.ts';
 import type { Session } from './session.ts';
 import { steadily } from './steadily.ts';
@@ -50,11 +50,16 @@ export function setupCloudAccount(options: AccountOptions) {
   const { host, session, cloudFetch, address, showDialog, getParent, onLocal, onReport, onBoard, prepareSwitch } =
     options;
   const { accounts } = session;
-  /** Where a sign-in leads. */
-  let goal = '/account';
-  /** The sign-in that waits for the user in the browser. */
-  let waiting: { pairing: Promise<Pairing>; end: AbortController } | undefined;
   const door = teamDoor(cloudFetch, address);
+  const browser = browserSignIn(
+    async () => startPairing(cloudFetch, await address.origin(), door.invited()),
+    async ({ code, page }) => {
+      home.tell(`In your browser, confirm the matching code: ${code}`);
+      home.showCode(code);
+      // Its address can still be copied.
+      await host.openLink(page).catch(() => {});
+    },
+  );
   let isChanging = false;
   /** The board that the user has gone to while `create` waits. */
   let chosen: string | undefined;
@@ -97,7 +102,8 @@ export function setupCloudAccount(options: AccountOptions) {
     '/desktop/close-app': () => getParent().close(),
   };
 
-  async function show(): Promise<void> {
+  /** Home, or another page of the service; whoever isn't signed in does that first. */
+  async function show(path = '/account'): Promise<void> {
     const token = await session.token();
     if (!token) return void (await home.show('home'));
     // The service answers while the window opens, and then its page is the first that the window shows.
@@ -110,9 +116,9 @@ export function setupCloudAccount(options: AccountOptions) {
     const isNew = await home.show('loading', async (window) => {
       if (!hasAnswered || testOrigin()) return;
       await setCookie(window, token);
-      await window.load(address.expected() + goal).catch(() => {});
+      await window.load(address.expected() + path).catch(() => {});
     });
-    if (isNew) await enter(token, known).catch(fail);
+    if (isNew) await enter(token, path, known).catch(fail);
   }
 
   /** The loading page says why Home isn't there, and offers to try again. */
@@ -125,12 +131,14 @@ export function setupCloudAccount(options: AccountOptions) {
   async function connect(isInteractive = false): Promise<void> {
     if (isInteractive && isTestUser()) throw new Error('Test users cannot sign in. Use Return to my account.');
     const { secrets } = host;
-    if (!(await (isInteractive ? secrets.unlock({ triesAgain, mayStartAnew }) : secrets.available())))
-      throw new Error(noStorage());
+    const questions = keyQuestions(async (question) => (await showDialog(home.current(), question)).response === 0);
+    if (!(await (isInteractive ? secrets.unlock(questions) : secrets.available()))) throw new Error(noStorage());
     let token = await session.token();
     if (!token) {
       if (!isInteractive) return;
-      token = await signInWithBrowser();
+      // What it takes to show the service can be read while the user is in the browser.
+      void host.prepareSite(partition).catch(() => {});
+      token = await browser.token(home.isClosed());
       if (!token) return;
       await session.keep(token);
       door.forget();
@@ -139,64 +147,14 @@ export function setupCloudAccount(options: AccountOptions) {
     if (isInteractive) await home.current()?.show();
   }
 
-  async function triesAgain(): Promise<boolean> {
-    const { response } = await showDialog(home.current(), {
-      title: 'Key store can’t be reached',
-      message: 'Quillfen’s key is kept in your computer’s key store, which doesn’t answer.',
-      detail:
-        'Start the key store, or log out of your computer and in again. Until then, Quillfen works without an account.',
-      ...{ buttons: ['Try again', 'Cancel'], defaultId: 0, cancelId: 1 },
-    });
-    return response === 0;
-  }
-
-  async function mayStartAnew(): Promise<boolean> {
-    const { response } = await showDialog(home.current(), {
-      title: 'Encryption key not found',
-      message: 'Quillfen’s key can’t be found in your key store.',
-      detail:
-        'With a new key you can sign in again. Your earlier sign-ins, your conversations with the assistant and your own keys for models can’t be opened any more.',
-      ...{ buttons: ['Make a new key', 'Cancel'], defaultId: 1, cancelId: 1 },
-    });
-    return response === 0;
-  }
-
-  /** Answers the token. Asked again meanwhile, it opens the same page once more, and answers nothing. */
-  async function signInWithBrowser(): Promise<string | undefined> {
-    if (waiting) return void (await openPage(await waiting.pairing));
-    // What it takes to show the service can be read while the user is in the browser.
-    void host.prepareSite(partition).catch(() => {});
-    const end = new AbortController();
-    const pairing = address.origin().then((origin) => startPairing(cloudFetch, origin, door.invited()));
-    const mine = { pairing, end };
-    waiting = mine;
-    home.isClosed().addEventListener('abort', () => end.abort(), { signal: end.signal });
-    try {
-      const begun = await pairing;
-      if (end.signal.aborted) return undefined;
-      await openPage(begun);
-      return await begun.token(end.signal);
-    } finally {
-      end.abort();
-      if (waiting === mine) waiting = undefined;
-    }
-  }
-
-  async function openPage({ code, page }: Pairing): Promise<void> {
-    home.tell(`In your browser, confirm the matching code: ${code}`);
-    home.showCode(code);
-    // Its address can still be copied.
-    await host.openLink(page).catch(() => {});
-  }
-
   /** Shows what the account is to see, if the service still knows the token. */
-  async function enter(token: string, asked = askWho(token)): Promise<void> {
+  async function enter(token: string, path = '/account', asked = askWho(token)): Promise<void> {
     const known = await asked;
     if (known.status === 401) return leaveAccount();
     const { user } =
       (known.ok && ((await readAnswer(known).catch(() => undefined)) as Partial<Identity> | undefined)) || {};
     if (!user?.id) throw new Error('Sign in again to continue.');
-    const arrive = testOrigin() ? home.turnTo('home') : home.visit(goal, (window) => setCookie(window, token));
+    const arrive = testOrigin() ? home.turnTo('home') : home.visit(path, (window) => setCookie(window, token));
     await Promise.all([session.confirm(user, token), arrive]);
   }
 
@@ -261,8 +219,7 @@ export function setupCloudAccount(options: AccountOptions) {
     if (isTestUser()) throw new Error('Test users cannot sign in. Use Return to my account.');
     const before = address.team;
     await change();
-    waiting?.end.abort();
-    waiting = undefined;
+    browser.stop();
     if (address.team !== before) {
       session.moved();
       if (await session.token()) await connect().catch(fail);
@@ -276,7 +233,7 @@ export function setupCloudAccount(options: AccountOptions) {
     leave: () => changeTeam(door.leave),
     return: () => changeTeam(door.goBack),
     async copyPage() {
-      const page = (await waiting?.pairing)?.page;
+      const page = await browser.page();
       if (page) await host.clipboard.write(new Map([['text/plain', page]]));
       return door.team();
     },
@@ -311,7 +268,6 @@ export function setupCloudAccount(options: AccountOptions) {
       await ask(session.api, accountRoutes.signOut, {}, { longest: 3000 }).catch(() => {});
       if (user) await accounts.remove(user.id);
     }
-    goal = '/account';
     if (!token) {
       await leaveAccount();
       // Its answer would wait for the browser, and the page that asked has gone.
@@ -326,14 +282,12 @@ export function setupCloudAccount(options: AccountOptions) {
 
   /** Shows a page of the service, after a sign-in if need be. */
   async function showPage(path: string): Promise<void> {
-    goal = path;
     const isThere = home.path() !== undefined;
-    await show();
+    await show(path);
     if (isThere) await home.visit(path).catch(fail);
-    goal = '/account';
   }
 
-  return Object.assign(show, {
+  return Object.assign(() => show(), {
     /** Makes the first opening of Home as fast as the later ones, for whoever will see boards there. */
     async prepare(): Promise<void> {
       if (await session.token()) await host.prepareSite(partition);
@@ -387,3 +341,23 @@ const noStorage = (): string =>
   process.platform === 'win32'
     ? 'Windows secure credential storage is unavailable.'
     : 'Secure account storage unavailable.';
+
+/** `ask` answers whether the user has pressed the first button. */
+const keyQuestions = (ask: (question: Parameters<ShowDialog>[1]) => Promise<boolean>): KeyQuestions => ({
+  triesAgain: () =>
+    ask({
+      title: 'Key store can’t be reached',
+      message: 'Quillfen’s key is kept in your computer’s key store, which doesn’t answer.',
+      detail:
+        'Start the key store, or log out of your computer and in again. Until then, Quillfen works without an account.',
+      ...{ buttons: ['Try again', 'Cancel'], defaultId: 0, cancelId: 1 },
+    }),
+  mayStartAnew: () =>
+    ask({
+      title: 'Encryption key not found',
+      message: 'Quillfen’s key can’t be found in your key store.',
+      detail:
+        'With a new key you can sign in again. Your earlier sign-ins, your conversations with the assistant and your own keys for models can’t be opened any more.',
+      ...{ buttons: ['Make a new key', 'Cancel'], defaultId: 1, cancelId: 1 },
+    }),
+});

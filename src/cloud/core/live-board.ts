@@ -3,6 +3,7 @@
 
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import pLimit from 'p-limit';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import type { OnProgress } from '../../bridge/progress.ts';
 import { spoken } from '../../core/file-failure.ts';
@@ -59,7 +60,7 @@ export class LiveBoard {
   readonly #copy: LiveCopy | undefined;
   readonly #end = new AbortController();
   #calls = new AbortController();
-  #queue: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = pLimit(1);
   #timer: NodeJS.Timeout | undefined;
   /** The revision that the next refresh has to bring; none is due without. */
   #due: number | undefined;
@@ -282,12 +283,6 @@ export class LiveBoard {
 
   get #soon(): ApiOptions {
     return { signal: this.#calls.signal };
-  }
-
-  #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const result = this.#queue.then(work);
-    this.#queue = result.catch(() => {});
-    return result;
   }
 
   #tell(event: LiveEvent): void {

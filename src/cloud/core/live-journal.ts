@@ -3,7 +3,7 @@
 
 import { createHash } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
-import { copyFile, mkdir, open, readdir, readFile, rename } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
 import type { FileVersion } from '../../core/file-version.ts';
@@ -173,14 +173,9 @@ export class LiveJournal {
 
   async #write(): Promise<void> {
     const { operations, media, handedBack } = this;
+    const text = JSON.stringify({ ...this.#of, operations, ...(media.length && { media }), handedBack });
     const temporary = `${this.#file}.tmp`;
-    const file = await open(temporary, 'w');
-    try {
-      await file.writeFile(JSON.stringify({ ...this.#of, operations, ...(media.length && { media }), handedBack }));
-      await file.datasync();
-    } finally {
-      await file.close();
-    }
+    await writeFile(temporary, text, { flush: true });
     await rename(temporary, this.#file);
   }
 }

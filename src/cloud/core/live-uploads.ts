@@ -39,6 +39,19 @@ const pathOf = ({ id, path }: Where): string => findAsset(id)?.path ?? path;
 /** Where the medium lies now, as it came onto the board. */
 const fileOf = async ({ id, path }: Where): Promise<string> => (await intactAsset(id))?.path ?? path;
 
+/** Tells the service of a medium. Answers whether it has the bytes. */
+export async function declareMedium(
+  api: Api,
+  board: string,
+  { id, path, name }: LocalMedium,
+  options?: ApiOptions,
+): Promise<{ ready: boolean }> {
+  // Neither edits nor other media wait for a drive that has stopped answering.
+  const { size } = await onDrivesOf([path], () => stat(path));
+  const body = { id, name, extension: extname(path).toLowerCase(), size };
+  return ask(api, boardMediaRoutes.declare, { board, body }, options);
+}
+
 export class LiveUploads {
   readonly #options: LiveUploadsOptions;
   readonly #pace = new Pace();
@@ -88,14 +101,9 @@ export class LiveUploads {
     }
   }
 
-  /** Tells the service of a medium. Answers whether it has the bytes. */
   async #askForRoom({ id, path, name }: LocalMedium): Promise<{ ready: boolean }> {
     const { api, board, soon } = this.#options;
-    const file = await fileOf({ id, path });
-    // Neither edits nor other media wait for a drive that has stopped answering.
-    const { size } = await onDrivesOf([file], () => stat(file));
-    const body = { id, name, extension: extname(file).toLowerCase(), size };
-    return ask(api, boardMediaRoutes.declare, { board, body }, soon());
+    return declareMedium(api, board, { id, path: await fileOf({ id, path }), name }, soon());
   }
 
   /** Sends all that wait, once for however many ask for it. Answers why it has failed, if it has. */

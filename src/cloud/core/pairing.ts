@@ -6,6 +6,7 @@ import { accountRoutes } from '../routes.ts';
 import { openApi } from './api.ts';
 import { ask } from './ask.ts';
 import type { CloudFetch } from './cloud-fetch.ts';
+import { endingWith } from './steadily.ts';
 
 const limit = 30 * 60_000;
 const step = 2500;
@@ -43,6 +44,35 @@ export async function startPairing(cloudFetch: CloudFetch, origin: string, invit
         if (isText(answer?.token) && answer.token) return answer.token;
       }
       throw new Error('Sign-in timed out. Open Your boards to try again.');
+    },
+  };
+}
+
+/** The sign-in that waits for the user in the browser, one at a time. `show` opens its page there. */
+export function browserSignIn(start: () => Promise<Pairing>, show: (pairing: Pairing) => Promise<void>) {
+  let waiting: { pairing: Promise<Pairing>; end: AbortController } | undefined;
+  return {
+    /** The token, unless `closed` ends the wait. Asked again meanwhile, it shows the same page once more, and answers nothing. */
+    async token(closed: AbortSignal): Promise<string | undefined> {
+      if (waiting) return void (await show(await waiting.pairing));
+      const end = endingWith(closed);
+      const mine = { pairing: start(), end };
+      waiting = mine;
+      try {
+        const begun = await mine.pairing;
+        if (end.signal.aborted) return undefined;
+        await show(begun);
+        return await begun.token(end.signal);
+      } finally {
+        end.abort();
+        if (waiting === mine) waiting = undefined;
+      }
+    },
+    /** The address of its page. */
+    page: async (): Promise<string | undefined> => (await waiting?.pairing)?.page,
+    stop(): void {
+      waiting?.end.abort();
+      waiting = undefined;
     },
   };
 }

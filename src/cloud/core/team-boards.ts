@@ -91,7 +91,7 @@ export function teamBoards(options: TeamBoardsOptions) {
     void ask(api, boardRoutes.visit, { board: id }).catch(() => {});
     if (found.live) return { load, team: found.live.team, place: livePlace(found.live) };
     const team: TeamBoard = { id, name: load.name, access: load.access };
-    return { load, team, place: archivePlace(team) };
+    return { load, team, place: archivePlace() };
   }
 
   function livePlace(board: LiveBoard): BoardPlace {
@@ -132,15 +132,12 @@ export function teamBoards(options: TeamBoardsOptions) {
     };
   }
 
-  function archivePlace(team: TeamBoard): BoardPlace {
+  /** Of a board that nobody has edited live yet. Only viewers get to see it so. */
+  function archivePlace(): BoardPlace {
     const { current } = scenes;
     return {
       save: (scene) => scenes.save(scene),
-      async autosave(scene) {
-        if (team.access === 'viewer') return { cloud: true, viewer: true };
-        await scenes.save(scene);
-        return { cloud: true };
-      },
+      autosave: async () => ({ cloud: true, viewer: true }),
       leave() {
         if (scenes.current === current) scenes.leave();
       },
