@@ -2,7 +2,7 @@
 
 import { announcement } from './announcement.ts';
 import { make } from './elements.ts';
-import { iconButton } from './icons.ts';
+import { type IconName, iconButton } from './icons.ts';
 import { beforeNextKey } from './next-key.ts';
 import { run } from './results.ts';
 
@@ -96,12 +96,24 @@ export function button(
   return made;
 }
 
-/** Enter presses the button: in this field or, if it is a part of the dialog, in each of its fields with one line. */
+/** The same with an icon alone. The label is its tooltip. */
+export const signButton = (
+  icon: IconName,
+  label: string,
+  action: (from: HTMLButtonElement) => unknown,
+  properties: Partial<HTMLButtonElement> = {},
+): HTMLButtonElement => iconButton(button('', action, properties), icon, label)!;
+
+/** Enter presses the button: in this field or, if it is a part of the dialog, in each of its fields with one line or a list. */
 export function confirmByEnter(field: HTMLElement, submit: HTMLButtonElement): void {
   field.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.isComposing) return;
-    if (event.target !== field && !(event.target as Element).matches('input:not([type="search"])')) return;
+    const target = event.target as HTMLElement;
+    if (target !== field && !target.matches('input:not([type="search"], [type="color"]), select')) return;
     event.preventDefault();
+    // Some take their text only when they are left.
+    target.blur();
+    target.focus();
     submit.click();
   });
 }

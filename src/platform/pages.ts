@@ -3,7 +3,6 @@
 
 import { randomBytes } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import pLimit from 'p-limit';
 import type { Rect, Size } from '../model/scene.ts';
 import { addressOf, callPages, hostOf } from './addresses.ts';
 import type { Watch } from './costs.ts';
@@ -66,7 +65,7 @@ export class Pages {
   /** Its window, made ready at once; only its document waits. */
   readonly #firstWindow: Promise<BrowserWindow>;
   #expected: Expected | undefined;
-  readonly #opening = pLimit(1);
+  #opening: Promise<unknown> = Promise.resolve();
   /** Main frames that are about to leave or load again, as opposed to closing. */
   readonly #leaving = new Set<string>();
   #theme: PageTheme = { css: '', marks: {}, siteCss: '' };
@@ -143,7 +142,11 @@ export class Pages {
   }
 
   /** One after the other, since the browser doesn't say which of its new windows answers which request. */
-  open = (options: WindowOptions): Promise<BrowserWindow> => this.#opening(() => this.#open(options));
+  open(options: WindowOptions): Promise<BrowserWindow> {
+    const opened = this.#opening.then(() => this.#open(options));
+    this.#opening = opened.catch(() => {});
+    return opened;
+  }
 
   /** The browser is gone, and every window with it. */
   end(): void {

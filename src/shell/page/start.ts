@@ -100,9 +100,15 @@ export function start(): void {
   installFileDrop();
   installGroupBorders();
   installGroupCommands();
-  const atRest = later(async () => (await import('./at-rest.ts')).installAtRest());
+  const atRest = later(
+    () => import('./at-rest.ts'),
+    ({ installAtRest }) => installAtRest(),
+  );
   commandsOf(atRest, 'report-open');
-  const palette = later(async () => (await import('../../canvas/page/panels/palette.ts')).installPalette());
+  const palette = later(
+    () => import('../../canvas/page/panels/palette.ts'),
+    ({ installPalette }) => installPalette(),
+  );
   commandsOf(palette, 'layers-toggle', 'context-new-layer');
   installGestures(viewportElement(), begin);
   installWheel(viewportElement());
@@ -119,32 +125,44 @@ export function start(): void {
   installSettling();
   installOwnViews();
   installLiveEntry();
-  later(async () => (await import('../../cloud/page/team-controls.ts')).installTeamControls());
-  const sharing = later(async () => (await import('../../hosting/page/sharing.ts')).installSharing());
+  later(
+    () => import('../../cloud/page/team-controls.ts'),
+    ({ installTeamControls }) => installTeamControls(),
+  );
+  const sharing = later(
+    () => import('../../hosting/page/sharing.ts'),
+    ({ installSharing }) => installSharing(),
+  );
   commandsOf(sharing, 'collaborate');
-  later(async () => (await import('../../people/page/board/presence.ts')).installPresence());
-  later(async () => (await import('../../chat/page/mentions/board.ts')).installMentions());
-  const people = later(async () => {
-    const [{ installPeople }] = await Promise.all([import('../../people/page/board/install.ts'), laterStyle('people')]);
-    installPeople();
-  });
+  later(
+    () => import('../../people/page/board/presence.ts'),
+    ({ installPresence }) => installPresence(),
+  );
+  later(
+    () => import('../../chat/page/mentions/board.ts'),
+    ({ installMentions }) => installMentions(),
+  );
+  const people = later(
+    async () => (await Promise.all([import('../../people/page/board/install.ts'), laterStyle('people')]))[0],
+    ({ installPeople }) => installPeople(),
+  );
   commandsOf(people, 'top-profile');
-  const chat = later(async () => {
-    const [{ installBoardChat }, { installCalls }] = await Promise.all([
-      import('../../chat/page/panel/board.ts'),
-      import('../../calls/page/install.ts'),
-      laterStyle('chat'),
-    ]);
-    installCalls();
-    installBoardChat();
-  });
+  const chat = later(
+    () =>
+      Promise.all([
+        import('../../chat/page/panel/board.ts'),
+        import('../../calls/page/install.ts'),
+        laterStyle('chat'),
+      ]),
+    ([{ installBoardChat }, { installCalls }]) => {
+      installCalls();
+      installBoardChat();
+    },
+  );
   commandsOf(chat, 'board-chat-open');
   installTables();
-  later(async () => {
-    const [{ installAssistant }] = await Promise.all([
-      import('../../assistant/page/board/install.ts'),
-      laterStyle('assistant'),
-    ]);
-    installAssistant();
-  });
+  later(
+    async () => (await Promise.all([import('../../assistant/page/board/install.ts'), laterStyle('assistant')]))[0],
+    ({ installAssistant }) => installAssistant(),
+  );
 }

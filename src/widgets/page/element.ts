@@ -275,9 +275,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
       if (item.widget === widget || JSON.stringify(item.widget) === JSON.stringify(widget)) return;
       const { presentation } = widget;
       widget = item.widget!;
-      const isDone = !presentation && widget.presentation;
-      // Whoever writes in it goes on, also when a colleague calls it done.
-      if (!editor || (isDone && !editor.element.contains(document.activeElement))) {
+      if (!editor) {
         reset();
         return;
       }

@@ -5,7 +5,7 @@ import { isolated } from '../../../model/isolated.ts';
 import { askPlace } from '../ask-chat.ts';
 import '../../../chrome/page/image-surfaces.ts';
 import pLimit from 'p-limit';
-import { Recent } from '../../../model/recent.ts';
+import { keepLatest } from '../../../media/keep-latest.ts';
 import { make } from '../../../page/elements.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
 import type { Attachment } from '../../messages.ts';
@@ -15,7 +15,9 @@ import { type ChatContext, context } from '../state.ts';
 /** In pixels, from the view: so near a picture or a video is asked for. */
 export const near = 240;
 /** The size is that of their addresses, in characters. */
-const kept = new Recent<string>({ entries: 32, size: 16 * 1024 * 1024 }, ({ length }) => length);
+const mostKept = { entries: 32, size: 16 * 1024 * 1024 };
+
+const kept = new Map<string, string>();
 const running = new Map<string, Promise<string>>();
 const inLane = pLimit(3);
 
@@ -83,7 +85,10 @@ function preview(key: string, place: ChatContext, { id }: Attachment): Promise<s
   const job = inLane(() => askPlace('preview', place, { id }));
   running.set(key, job);
   job.then(
-    (address) => kept.set(key, address),
+    (address) => {
+      kept.set(key, address);
+      keepLatest(kept, mostKept, ({ length }) => length);
+    },
     () => {},
   );
   void job.finally(() => running.delete(key)).catch(() => {});

@@ -6,10 +6,10 @@ import { make } from '../../../page/elements.ts';
 import { toast } from '../../../page/toast.ts';
 import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
 import type { Column, Table } from '../../table.ts';
+import { refusalOf } from '../chrome/form.ts';
 import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
 import { needsCloud } from '../state/local-store.ts';
 import { getWorkspace, mutate, place, refresh, state, table } from '../state/tables.ts';
-import { refusalOf } from '../views/ask-name.ts';
 import { askTeam } from './ask-team.ts';
 
 const roles: readonly [role: Exclude<keyof WorkPolicy, 'states'>, label: string, types: readonly Column['type'][]][] = [

@@ -10,16 +10,17 @@ import { isPaused, resumed } from '../../../cloud/page/paused.ts';
 import { live as hosted } from '../../../hosting/page/hosted-board.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import { keep, kept } from '../../../page/storage.ts';
-import { folded } from '../../../text/folded.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { mergeTableDraft } from '../../changes/table-merge.ts';
 import { holds } from '../../field-types.ts';
 import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
 import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
+import { openForm } from '../chrome/form.ts';
+import { ticked } from '../chrome/inputs.ts';
+import { searchList } from '../record/search-list.ts';
 import { allTables, collectionChange } from '../state/all-tables.ts';
 import { isLocked, mutate, prepare, refresh, state, table } from '../state/tables.ts';
 
@@ -193,37 +194,23 @@ export async function linkSelected(): Promise<void> {
   if (isLocked()) return;
   const { tableId } = state;
   const primary = table().columns[0]!;
-  const boxes = table().rows.map((row) => {
+  const entries = table().rows.map((row) => {
     const checked = !!row.links?.some((link) => isSameLink(link, object));
     const name = display(row, primary) || 'Untitled';
     const box = make('input', { type: 'checkbox', checked });
-    return { id: row.id, name, box, label: make('label', { className: 'project-tick' }, box, name) };
+    return { id: row.id, name, box, element: ticked(name, box) };
   });
-  const list = make('div', { className: 'project-ticks' });
-  const search = make('input', { type: 'search', placeholder: 'Find rows', ariaLabel: 'Find rows' });
-  const draw = (): void => {
-    const wanted = folded(search.value.trim());
-    list.replaceChildren(...boxes.flatMap(({ name, label }) => (folded(name).includes(wanted) ? label : [])));
-  };
-  search.addEventListener('input', draw);
-  draw();
-  const apply = async (): Promise<void> => {
-    dialog.close();
+  const save = (): void => {
     if (state?.tableId !== tableId) return;
-    const ticked = new Set(boxes.flatMap(({ id, box }) => (box.checked ? [id] : [])));
-    await mutate((copy) => {
+    const chosen = new Set(entries.flatMap(({ id, box }) => (box.checked ? [id] : [])));
+    const change = (copy: Table): void => {
       for (const row of copy.rows) {
         const others = row.links?.filter((link) => !isSameLink(link, object)) ?? [];
-        if (ticked.has(row.id)) row.links = [...others, object];
+        if (chosen.has(row.id)) row.links = [...others, object];
         else if (row.links) row.links = others;
       }
-    });
+    };
+    void run(mutate)(change);
   };
-  const dialog = openDialog(
-    'Link object to rows',
-    ...[make('label', { className: 'project-find' }, icon('search'), search), list],
-    make('footer', {}, cancelButton(), button('Apply links', apply, { className: 'primary' })),
-  );
-  // The dialog keeps its size while fewer are found.
-  list.style.height = `${list.offsetHeight}px`;
+  openForm({ title: 'Link object to rows', confirm: 'Apply links', save }, ...searchList('Find rows', entries));
 }

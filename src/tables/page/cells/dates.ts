@@ -1,12 +1,11 @@
 // Dates, and ranges of them.
 
-import { sentence } from '../../../bridge/bridge.ts';
 import { dateField } from '../../../page/date-field.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Range, stored } from '../../table.ts';
+import { FieldFault, openForm } from '../chrome/form.ts';
 import { labelled } from '../chrome/inputs.ts';
-import { applyCellValue } from '../state/selection.ts';
+import { writeCell } from '../state/selection.ts';
 import { dateText, rangeText } from './drawn-text.ts';
 import type { CellKind } from './kinds.ts';
 import { drawOpener } from './opener.ts';
@@ -27,31 +26,13 @@ export const daterange: CellKind = {
   edit(_element, { row, column }) {
     const range = Object(stored(row, column.id)) as Partial<Range>;
     const [start, end] = [dateField('Start', range.start), dateField('End', range.end)];
-    const error = make('p', { className: 'field-error', role: 'alert' });
-    const apply = button(
-      'Apply',
-      async () => {
-        let days: Range;
-        try {
-          days = { start: start.read(), end: end.read() };
-        } catch (fault) {
-          error.textContent = sentence(fault);
-          return;
-        }
-        if (!days.start || !days.end || days.start > days.end) {
-          error.textContent = 'Choose an end date on or after the start.';
-          (days.start ? end : start).input.focus();
-          return;
-        }
-        const storing = applyCellValue(row, column, days);
-        dialog.close();
-        await storing;
-      },
-      { className: 'primary' },
-    );
+    const save = (): void => {
+      const days = { start: start.read(), end: end.read() };
+      if (!days.start || !days.end || days.start > days.end)
+        throw new FieldFault('Choose an end date on or after the start.', (days.start ? end : start).input);
+      writeCell(row, column, days);
+    };
     const ends = [labelled('Start', start.element), labelled('End', end.element)];
-    const fields = make('div', { className: 'field-row' }, ...ends);
-    confirmByEnter(fields, apply);
-    const dialog = openDialog(column.name, fields, error, make('footer', {}, cancelButton(), apply));
+    openForm({ title: column.name, confirm: 'Apply', save }, make('div', { className: 'field-row' }, ...ends));
   },
 };

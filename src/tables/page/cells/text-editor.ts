@@ -11,7 +11,7 @@ import { type Column, cellTextLimit, stored } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { copyCells, isCopiedHere, pasteCells, pasteWritten } from '../grid/clipboard.ts';
 import { historyStep, leaveCell } from '../grid/keys.ts';
-import { applyCellValue, selectCell, selectedCells, setEditing } from '../state/selection.ts';
+import { selectCell, selectedCells, setEditing, writeCell } from '../state/selection.ts';
 import { state, tableHistory } from '../state/tables.ts';
 import type { Cell } from './kinds.ts';
 import { dropRefused, keepRefused, refusedIn } from './refused.ts';
@@ -83,9 +83,8 @@ function addField(
         isLong || column.type === 'text'
           ? field.value
           : coerce(column, typedValue(column, field.value), state?.members);
-      const storing = applyCellValue(row, column, value);
+      writeCell(row, column, value);
       end();
-      void run(() => storing)();
     } catch (error) {
       refuse(sentence(error));
     }

@@ -1,8 +1,7 @@
 // Over the table: its name, whether it is saved, what is beside it, undo and redo, and what can be done with all of it.
 
-import { button } from '../../../page/dialog.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import type { BoardSplit } from '../board/split.ts';
 import { isLocked, mutate, saveStatus, state, tableHistory, workspace } from '../state/tables.ts';
@@ -27,16 +26,8 @@ export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
   });
   const title = make('h2', { className: 'project-table-name' }, 'Organize');
   const status = make('span', { className: 'project-save-status', role: 'status' });
-  const undo = iconButton(
-    button('', () => tableHistory('undo')),
-    'undo',
-    'Undo table change',
-  )!;
-  const redo = iconButton(
-    button('', () => tableHistory('redo')),
-    'redo',
-    'Redo table change',
-  )!;
+  const undo = signButton('undo', 'Undo table change', () => tableHistory('undo'));
+  const redo = signButton('redo', 'Redo table change', () => tableHistory('redo'));
   const showMore = (from: HTMLElement): void =>
     openMenu(
       'Table actions',
@@ -44,7 +35,7 @@ export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
       from,
       { alignEnd: true },
     );
-  const more = iconButton(button('', showMore), 'more', 'Table actions')!;
+  const more = signButton('more', 'Table actions', showMore);
   const parts = [sidebarToggle, name, title, status, capacity(), make('span', { className: 'gap' }), boardToggle];
   return {
     element: make(

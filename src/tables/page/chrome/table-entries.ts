@@ -1,10 +1,11 @@
 // What "⋯" offers for the table as a whole.
 
 import { confirmDialog } from '../../../chrome/page/dialogs.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
-import { isLocked, load, mutate, notStored, table, workspace } from '../state/tables.ts';
+import { isLocked, load, mutate, table, workspace } from '../state/tables.ts';
+import { openForm } from './form.ts';
+import { labelled } from './inputs.ts';
 
 export const timeZone = (): MenuEntry => ({
   label: 'Table timezone…',
@@ -21,22 +22,13 @@ function askForZone(): void {
   );
   const field = make('input', { value: table().timeZone ?? 'UTC', autocomplete: 'off' });
   field.setAttribute('list', zones.id);
-  const error = make('p', { className: 'field-error', role: 'status' });
-  const apply = button(
-    'Apply',
-    async () => {
-      try {
-        if (await mutate((copy) => (copy.timeZone = field.value.trim()))) dialog.close();
-        else error.textContent = notStored('Not saved.').message;
-      } catch (failure) {
-        error.textContent = (failure as Error).message;
-      }
+  openForm(
+    {
+      ...{ title: 'Table timezone', confirm: 'Apply' },
+      save: () => mutate((copy) => (copy.timeZone = field.value.trim())),
     },
-    { className: 'primary' },
+    ...[labelled('Table timezone', field), zones],
   );
-  confirmByEnter(field, apply);
-  const label = make('label', {}, make('span', {}, 'Table timezone'), field);
-  const dialog = openDialog('Table timezone', label, zones, error, make('footer', {}, cancelButton(), apply));
 }
 
 export const reload = (): MenuEntry => ({

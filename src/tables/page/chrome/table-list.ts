@@ -1,21 +1,23 @@
 // The board's tables: to be opened, renamed, put in another order and deleted.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import type { CatalogEntry } from '../../changes/catalog.ts';
 import { copyTable } from '../../table.ts';
 import { getWorkspace, isLocked, refresh, selectTable, state } from '../state/tables.ts';
 import { createTableDialog } from './create-table.ts';
+import { openForm } from './form.ts';
+import { labelled } from './inputs.ts';
 import type { Block } from './order.ts';
 
 const dragged = 'application/x-quillfen-table';
 
 export function tableList(): Block {
   const list = make('div', { role: 'list' });
-  const add = iconButton(button('', createTableDialog, { className: 'small' }), 'plus', 'New table')!;
+  const add = signButton('plus', 'New table', createTableDialog, { className: 'small' });
   const more = button('', createTableDialog, { className: 'side-row quiet' });
   more.append(icon('plus'), make('span', {}, 'New table'));
   let drawn = '';
@@ -37,12 +39,9 @@ function rowOf({ id, name }: CatalogEntry, isOpen: boolean): HTMLElement {
   const open = button('', () => selectTable(id), { className: 'side-name', ariaLabel: `Open table ${isolated(name)}` });
   open.append(icon('table'), make('span', { dir: 'auto' }, name));
   if (isOpen) open.ariaCurrent = 'page';
-  const options = iconButton(
-    button('', () => tableOptions(id)),
-    'more',
-    `Table options: ${isolated(name)}`,
-  )!;
-  options.classList.add('small');
+  const options = signButton('more', `Table options: ${isolated(name)}`, () => tableOptions(id), {
+    className: 'small',
+  });
   const row = make('div', { className: 'side-row', role: 'listitem', draggable: !isLocked() }, open, options);
   row.addEventListener('dragstart', ({ dataTransfer }) => {
     dataTransfer!.setData(dragged, id);
@@ -85,21 +84,7 @@ async function tableOptions(id: string): Promise<void> {
   const order = tableOrder();
   const at = order.indexOf(id);
   const field = make('input', { value: name, maxLength: 100, autocomplete: 'off' });
-  const status = make('p', { className: 'field-error', role: 'status' });
   const locked = isLocked();
-  const rename = button(
-    'Rename',
-    async () => {
-      try {
-        if (field.value.trim() && (await renameTable(id, field.value.trim()))) dialog.close();
-        else if (field.value.trim()) status.textContent = getWorkspace().reason || 'Not saved.';
-      } catch (error) {
-        status.textContent = (error as Error).message;
-      }
-    },
-    { disabled: locked, className: 'primary' },
-  );
-  confirmByEnter(field, rename);
   const move = (label: string, to: number): HTMLElement =>
     button(
       label,
@@ -119,12 +104,13 @@ async function tableOptions(id: string): Promise<void> {
     },
     { disabled: locked, className: 'danger' },
   );
-  const dialog = openDialog(
-    `Table: ${isolated(name)}`,
-    make('label', {}, make('span', {}, 'Table name'), field),
-    status,
+  const dialog = openForm(
+    {
+      ...{ title: `Table: ${isolated(name)}`, confirm: 'Rename', look: { disabled: locked }, cancel: 'Close' },
+      ...{ name: field, save: () => renameTable(id, field.value.trim()) },
+    },
+    labelled('Table name', field),
     make('div', { className: 'button-row' }, move('Move up', at - 1), move('Move down', at + 1), remove),
-    make('footer', {}, cancelButton('Close'), rename),
   );
 }
 

@@ -1,16 +1,17 @@
 // The dialog in which a field gets its name, its type and what the type needs.
 
-import { sentence } from '../../../bridge/bridge.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { run } from '../../../page/results.ts';
 import { isAmbiguous, losesOptions, withField, withNewField } from '../../changes/field-change.ts';
-import type { Column } from '../../table.ts';
-import { FieldFault, labelled } from '../chrome/inputs.ts';
+import type { Column, Table } from '../../table.ts';
+import { FieldFault, openForm } from '../chrome/form.ts';
+import { labelled } from '../chrome/inputs.ts';
 import { shown } from '../state/records.ts';
 import { range, selectCell } from '../state/selection.ts';
-import { check, isBusy, save, table } from '../state/tables.ts';
+import { check, isBusy, save as saveTable, table } from '../state/tables.ts';
 import { entryOf, type FieldKind, fieldKinds, kindOf, type Preset, presets } from './field-types.ts';
 import { optionSettings } from './options.ts';
 import { relationSettings } from './relation-settings.ts';
@@ -43,12 +44,13 @@ export function openFieldEditor(
   const type = button('', (from) => openTypeList(from, types as typeof fieldKinds, choose), {
     ...{ className: 'field-type-button', ariaLabel: 'Column type', disabled: !!field && !isPrimary },
   });
-  const error = make('p', { className: 'field-error', role: 'alert' });
 
   const choose = (id: FieldKind | Preset): void => {
     const preset = id === 'priority-preset' || id === 'progress-preset' ? id : undefined;
     kind = preset === 'priority-preset' ? 'choice' : preset ? 'number' : (id as FieldKind);
     draw(preset);
+    // As from any other field.
+    type.dispatchEvent(new Event('input', { bubbles: true }));
   };
   const draw = (preset?: Preset): void => {
     const { label, icon: picture } = entryOf(kind);
@@ -57,11 +59,6 @@ export function openFieldEditor(
       part.element.hidden = !part.fits(kind);
       part.draw?.(kind, preset);
     }
-    clear();
-  };
-  const clear = (): void => {
-    error.textContent = '';
-    for (const field of dialog.querySelectorAll('.invalid') ?? []) field.classList.remove('invalid');
   };
 
   const read = (): Column => {
@@ -85,60 +82,34 @@ export function openFieldEditor(
       );
     return made;
   };
-  const apply = async (): Promise<void> => {
-    clear();
-    if (!name.value.trim()) {
-      name.focus();
-      return;
-    }
-    let changed: ReturnType<typeof table>;
-    let made: Column;
-    try {
-      made = read();
-      const change = () => (field ? withField(table(), made) : withNewField(table(), made, at));
-      await check(change());
-      // Enter was pressed twice, or the user gave up.
-      if (!dialog.open) return;
-      // The table may have changed meanwhile.
-      changed = change();
-    } catch (fault) {
-      error.textContent = sentence(fault);
-      if (fault instanceof FieldFault) {
-        fault.field?.classList.add('invalid');
-        fault.field?.focus();
-      }
-      return;
-    }
-    dialog.close();
-    if (!(await save(changed)) || field) return;
+  const save = async (): Promise<void> => {
+    const made = read();
+    const change = () => (field ? withField(table(), made) : withNewField(table(), made, at));
+    await check(change());
+    // The table may have changed meanwhile. Or the user gave up.
+    if (dialog.open) void run(store)(change(), made);
+  };
+  const store = async (changed: Table, { id }: Column): Promise<void> => {
+    if (!(await saveTable(changed)) || field) return;
     // It may lie beyond the edge. Without a record there is no cell to go to, but the next column may be wanted.
     const { places, unfolded } = shown();
     // The active cell may be one of another table.
     const row = range && places.has(range.end.row) ? range.end.row : unfolded[0]?.id;
-    if (row) selectCell({ row, column: made.id });
+    if (row) selectCell({ row, column: id });
     else document.querySelector('.project-new-column')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   };
 
-  const submit = button(field ? 'Apply' : 'Add column', apply, { className: 'primary' });
-  const dialog = openDialog(
-    field ? 'Edit column' : 'Add column',
+  const dialog = openForm(
+    field
+      ? { title: 'Edit column', confirm: 'Apply', name, save }
+      : { title: 'Add column', confirm: 'Add column', name, save },
     labelled('Column name', name),
     make('div', { className: 'field-row' }, type, button('Formula help', openFormulaHelp)),
     ...settings.slice(0, 3).map(({ element }) => element),
     labelled('Description (optional)', description),
     ...settings.slice(3).map(({ element }) => element),
-    error,
-    make('footer', {}, cancelButton(), submit),
   );
   dialog.classList.add('field-editor');
-  dialog.addEventListener('input', clear);
-  dialog.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing || !(event.target instanceof HTMLInputElement)) return;
-    event.preventDefault();
-    // The name of an option is taken as it is left.
-    event.target.blur();
-    submit.click();
-  });
   draw();
 }
 

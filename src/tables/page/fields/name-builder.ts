@@ -1,10 +1,10 @@
 // How a record gets its name: typed, or built from other fields. The builder stands under the name while it is used.
 
 import { clamp } from '../../../model/clamp.ts';
-import { button } from '../../../page/dialog.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { openFloating } from '../../../page/floating.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { run } from '../../../page/results.ts';
 import { type Column, columnLimit, type PrimaryCell, type Row } from '../../table.ts';
@@ -122,11 +122,7 @@ function openNameBuilder(id: string, cell: HTMLElement): void {
     const columns = (): string[] => [...(builder()?.columns ?? [])];
     const replace = (from: HTMLElement): void =>
       pick(from, 'Choose column', fields(), columnId, (chosen) => change({ columns: columns().with(at, chosen) }));
-    const remove = iconButton(
-      button('', () => change({ columns: columns().toSpliced(at, 1) })),
-      'close',
-      'Remove name part',
-    )!;
+    const remove = signButton('close', 'Remove name part', () => change({ columns: columns().toSpliced(at, 1) }));
     const part = make(
       'span',
       { className: 'name-part', draggable: true },

@@ -1,13 +1,14 @@
 // The options of a choice or tags field: their names, colours and order, and the one that new fields begin with.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button } from '../../../page/dialog.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { optionTypes } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
-import { FieldFault, ticked } from '../chrome/inputs.ts';
+import { FieldFault } from '../chrome/form.ts';
+import { ticked } from '../chrome/inputs.ts';
 import type { Settings } from './settings.ts';
 
 const palette = ['#a9d98b', '#8dbce9', '#e7c982', '#c9a1e5', '#e49eaa'];
@@ -87,21 +88,13 @@ export function optionSettings(field: Partial<Column>): Settings {
         } else name.select();
       }
     });
-    const up = iconButton(
-      button('', () => move(at, at - 1)),
-      'up',
-      'Move option up',
-    )!;
-    const remove = iconButton(
-      button('', () => {
-        keepColors();
-        if (usual === options[at]) usual = '';
-        options.splice(at, 1);
-        draw();
-      }),
-      'close',
-      'Remove option',
-    )!;
+    const up = signButton('up', 'Move option up', () => move(at, at - 1));
+    const remove = signButton('close', 'Remove option', () => {
+      keepColors();
+      if (usual === options[at]) usual = '';
+      options.splice(at, 1);
+      draw();
+    });
     for (const each of [up, remove]) each.classList.add('small');
     const row = make('div', { className: 'field-option' }, grip, color, name, up, remove);
     grip.addEventListener('dragstart', ({ dataTransfer }) => {

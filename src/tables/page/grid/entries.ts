@@ -1,10 +1,11 @@
 // What the table's menu offers for the grid.
 
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
+import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { typedValue } from '../cells/typed-value.ts';
+import { openForm } from '../chrome/form.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { endRange, isEditable, selectedCells, selectRows, setCells } from '../state/selection.ts';
 import { isLocked, table } from '../state/tables.ts';
@@ -21,26 +22,12 @@ export const setSelected = (): MenuEntry => ({
       return;
     }
     const field = make('input', { autocomplete: 'off' });
-    const apply = button(
-      'Apply',
-      async () => {
-        // They are all of one type, or this fails.
-        const storing = setCells(cells, typedValue(cells[0]!.column, field.value));
-        dialog.close();
-        if (await storing) endRange();
-      },
-      { className: 'primary' },
-    );
-    field.addEventListener('keydown', (event) => {
-      if (event.key !== 'Enter' || event.isComposing) return;
-      event.preventDefault();
-      apply.click();
-    });
-    const dialog = openDialog(
-      'Set selected cells',
-      labelled('Value', field),
-      make('footer', {}, cancelButton(), apply),
-    );
+    const save = (): void => {
+      // They are all of one type, or this fails.
+      const storing = setCells(cells, typedValue(cells[0]!.column, field.value));
+      void run(async () => (await storing) && endRange())();
+    };
+    openForm({ title: 'Set selected cells', confirm: 'Apply', save }, labelled('Value', field));
   },
 });
 

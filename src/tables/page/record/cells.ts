@@ -1,10 +1,10 @@
 // Cells that are about media, links and other records: what they show, and the dialogs and menus behind them.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { Beside } from '../../../page/floating.ts';
-import { type IconName, icon, iconButton } from '../../../page/icons.ts';
+import { type IconName, icon } from '../../../page/icons.ts';
 import { type MenuEntry, openMenu } from '../../../page/menu.ts';
 import { call } from '../../../page/results.ts';
 import { compactLink } from '../../records/shared-links.ts';
@@ -14,9 +14,10 @@ import { locateObject, openAsset } from '../board/show.ts';
 import { display } from '../cells/display.ts';
 import type { CellKind } from '../cells/kinds.ts';
 import { plus, textButton } from '../cells/opener.ts';
+import { FieldFault, openForm } from '../chrome/form.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { openRecord } from '../state/open-record.ts';
-import { applyCellValue } from '../state/selection.ts';
+import { writeCell } from '../state/selection.ts';
 import { addVersion, editSource } from './add-version.ts';
 import { images } from './image-cell.ts';
 import { openLinkedRecords } from './linked-records.ts';
@@ -29,8 +30,7 @@ const more = (
   open: (from: HTMLButtonElement) => unknown,
   isStill = false,
 ): HTMLElement => {
-  const made = iconButton(button('', open, { disabled: isStill, tabIndex: -1 }), name, label)!;
-  made.classList.add('tiny');
+  const made = signButton(name, label, open, { className: 'tiny', disabled: isStill, tabIndex: -1 });
   return made;
 };
 
@@ -77,22 +77,13 @@ function editLink(row: Row, column: Column): void {
     pattern: '[hH][tT][tT][pP][sS]?://.+',
     autocomplete: 'off',
   });
-  url.title = 'Use an HTTP(S) link.';
   const label = make('input', { value: before.label, maxLength: 300, autocomplete: 'off' });
-  const apply = async (): Promise<void> => {
-    if (!url.reportValidity()) return;
+  const save = (): void => {
+    if (!url.validity.valid) throw new FieldFault('Use an HTTP(S) link.', url);
     const address = url.value.trim();
-    const storing = applyCellValue(row, column, address && { url: address, label: label.value });
-    dialog.close();
-    await storing;
+    writeCell(row, column, address && { url: address, label: label.value });
   };
-  const submit = button('Apply', apply, { className: 'primary' });
-  const dialog = openDialog(
-    'Edit link',
-    ...[labelled('URL', url), labelled('Display text', label)],
-    make('footer', {}, cancelButton(), submit),
-  );
-  confirmByEnter(dialog, submit);
+  openForm({ title: 'Edit link', confirm: 'Apply', save }, labelled('URL', url), labelled('Display text', label));
 }
 
 export const asset: CellKind = {

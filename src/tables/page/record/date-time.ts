@@ -3,7 +3,6 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import { dateField } from '../../../page/date-field.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { holds } from '../../field-types.ts';
 import { type Column, type Range, stored, type Value } from '../../table.ts';
@@ -11,8 +10,9 @@ import { dateRange, instant, localTimestamp, zonedInstant } from '../../values/d
 import { display } from '../cells/display.ts';
 import type { CellKind } from '../cells/kinds.ts';
 import { drawOpener } from '../cells/opener.ts';
-import { FieldFault, labelled } from '../chrome/inputs.ts';
-import { applyCellValue } from '../state/selection.ts';
+import { FieldFault, openForm } from '../chrome/form.ts';
+import { labelled } from '../chrome/inputs.ts';
+import { writeCell } from '../state/selection.ts';
 import { table } from '../state/tables.ts';
 
 export type DateTimeFields = {
@@ -86,22 +86,7 @@ export const dateTime: CellKind = {
   },
   edit(_, { row, column }) {
     const fields = dateTimeFields(column, stored(row, column.id), table().timeZone);
-    const error = make('p', { className: 'field-error', role: 'alert' });
-    const apply = async (): Promise<void> => {
-      for (const field of dialog.querySelectorAll('.invalid')) field.classList.remove('invalid');
-      let storing: Promise<boolean>;
-      try {
-        storing = applyCellValue(row, column, fields.read());
-      } catch (fault) {
-        error.textContent = (fault as Error).message;
-        if (fault instanceof FieldFault) fault.field?.classList.add('invalid');
-        return;
-      }
-      dialog.close();
-      await storing;
-    };
-    const submit = button('Apply', apply, { className: 'primary' });
-    confirmByEnter(fields.element, submit);
-    const dialog = openDialog(column.name, fields.element, error, make('footer', {}, cancelButton(), submit));
+    const save = (): void => writeCell(row, column, fields.read());
+    openForm({ title: column.name, confirm: 'Apply', save }, fields.element);
   },
 };

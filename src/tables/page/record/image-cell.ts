@@ -1,8 +1,8 @@
 // Cells that hold images: small pictures side by side. More are added by a button, the clipboard or a drop.
 
-import { button } from '../../../page/dialog.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import { ofTeam } from '../access/ask-team.ts';
 import type { Cell, CellKind } from '../cells/kinds.ts';
@@ -38,12 +38,10 @@ function imageFigure(holder: ImageHolder, id: string, isStill: boolean): HTMLEle
   open.append(smallImage(holder, id));
   const figure = make('figure', { className: 'table-image-item' }, open);
   if (isStill) return figure;
-  const remove = iconButton(
-    button('', () => removeImage(holder, id), { tabIndex: -1 }),
-    'close',
-    'Remove image',
-  )!;
-  remove.classList.add('on-picture');
+  const remove = signButton('close', 'Remove image', () => removeImage(holder, id), {
+    className: 'on-picture',
+    tabIndex: -1,
+  });
   figure.append(remove);
   return figure;
 }

@@ -1,14 +1,14 @@
 // The objects of the board that a record is linked to: their tags, and the dialog that chooses them.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
-import { toast } from '../../../page/toast.ts';
+import { run } from '../../../page/results.ts';
 import { type BoardLink, isSameLink, type Row } from '../../table.ts';
 import { boardObjects, objectName } from '../board/objects.ts';
 import { locateObject } from '../board/show.ts';
 import type { CellKind } from '../cells/kinds.ts';
+import { openForm } from '../chrome/form.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { searchList } from './search-list.ts';
@@ -25,7 +25,7 @@ export function linkTags(row: Row, isStill = isLocked()): HTMLElement[] {
       mutateRecord(row.id, (record) => {
         record.links = record.links?.filter((other) => !isSameLink(other, link)) ?? [];
       });
-    tag.append(iconButton(button('', unlink, { tabIndex: -1 }), 'close', `Unlink ${isolated(name)}`)!);
+    tag.append(signButton('close', `Unlink ${isolated(name)}`, unlink, { tabIndex: -1 }));
     return tag;
   });
 }
@@ -57,23 +57,15 @@ export function chooseObjects(id: string): void {
     const text = make('span', { dir: 'auto' }, `${isolated(name)} · ${type}`);
     return { link, name, box, element: make('label', { className: 'project-tick' }, box, text) };
   });
-  const apply = async (): Promise<void> => {
+  const save = (): void => {
     const isListed = (link: BoardLink): boolean => objects.some((object) => isSameLink(object.link, link));
     const ticked = objects.filter(({ box }) => box.checked).map(({ link }) => link);
     const chosen = [
       ...links.filter((link) => !isListed(link) || ticked.some((other) => isSameLink(other, link))),
       ...ticked.filter((link) => !links.some((other) => isSameLink(other, link))),
     ];
-    if (chosen.length > 100) {
-      toast('Link up to 100 objects per row.', true);
-      return;
-    }
-    dialog.close();
-    await mutateRecord(id, (record) => void (record.links = chosen));
+    if (chosen.length > 100) throw new Error('Link up to 100 objects per row.');
+    void run(mutateRecord)(id, (record) => void (record.links = chosen));
   };
-  const dialog = openDialog(
-    'Linked board objects',
-    ...searchList('Find an object', objects),
-    make('footer', {}, cancelButton(), button('Apply links', apply, { className: 'primary' })),
-  );
+  openForm({ title: 'Linked board objects', confirm: 'Apply links', save }, ...searchList('Find an object', objects));
 }

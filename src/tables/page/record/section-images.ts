@@ -1,9 +1,8 @@
 // The images of a section: one of them, its cover, stands in its header.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, openDialog, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import type { Section } from '../../table.ts';
 import { mutateSection } from '../state/mutate-part.ts';
 import { isLocked, place, table } from '../state/tables.ts';
@@ -66,12 +65,9 @@ export function drawSectionImages(line: HTMLElement, name: HTMLElement, id: stri
 }
 
 function manageButton(line: HTMLElement): HTMLButtonElement {
-  const manage = iconButton(
-    button('', () => manageImages(line.dataset['section']!)),
-    'image',
-    'Images',
-  )!;
-  manage.classList.add('tiny', 'table-section-images-button');
+  const manage = signButton('image', 'Images', () => manageImages(line.dataset['section']!), {
+    className: 'tiny table-section-images-button',
+  });
   return manage;
 }
 

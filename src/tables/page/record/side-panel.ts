@@ -1,9 +1,8 @@
 // The panel at the right edge that shows one record. It stays open beside the work, and keeps its width.
 
 import { clamp } from '../../../model/clamp.ts';
-import { button } from '../../../page/dialog.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { keepKeyboard } from '../../../page/keyboard.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { divider } from '../chrome/divider.ts';
@@ -26,7 +25,7 @@ export function sidePanel(label: string, close: () => unknown): SidePanel {
   const heading = make('h2', { tabIndex: -1, dir: 'auto' });
   const status = make('p', { role: 'alert' });
   const actions = make('div', { className: 'record-actions' });
-  const cross = iconButton(button('', close), 'close', 'Close record details')!;
+  const cross = signButton('close', 'Close record details', close);
   const header = make('header', {}, heading, status, actions, cross);
   const body = make('div', { className: 'record-body' });
   const element = make('section', { className: 'record-panel', ariaLabel: label, tabIndex: -1 }, header, body);

@@ -1,14 +1,13 @@
 // Puts records into a section, or into a new one.
 
-import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { putSection } from '../../records/sections.ts';
 import type { Row, Section } from '../../table.ts';
+import { FieldFault, openForm } from '../chrome/form.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { selectRows } from '../state/selection.ts';
 import { mutate, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
-import { refusalOf } from '../views/ask-name.ts';
 import { groupChoices } from './section-dialogs.ts';
 import { slide } from './slide.ts';
 
@@ -32,34 +31,24 @@ export function askForSection(rows: readonly Row[]): void {
     labelled('Link to board Group (optional)', group),
   );
   chosen.addEventListener('change', () => (made.hidden = !!chosen.value));
-  const error = make('p', { className: 'field-error', role: 'status' });
-  const apply = button(
-    'Apply',
-    async () => {
-      const typed = name.value.trim().slice(0, 80);
-      if (!chosen.value && !typed) return name.focus();
-      const section: Section | undefined = chosen.value
-        ? undefined
-        : { id, name: typed, color: color.value, description: description.value.slice(0, 500) };
-      const sectionId = section?.id ?? chosen.value;
-      const ids = new Set(rows.map(({ id }) => id));
-      const change = (): Promise<boolean> =>
-        mutate((copy) => {
-          if (section) putSection(copy, section);
-          for (const row of copy.rows) if (ids.has(row.id)) row.sectionId = sectionId;
-        });
-      error.textContent = await refusalOf(() => slide(change, sectionId));
-      if (error.textContent) return;
-      dialog.close();
-      const links = section && group.value ? { sectionLinks: { ...view.sectionLinks, [sectionId]: group.value } } : {};
-      updateView({ sections: true, groupBy: '', ...links });
-      selectRows([]);
-    },
-    { className: 'primary' },
-  );
-  for (const field of [chosen, name]) confirmByEnter(field, apply);
-  const dialog = openDialog(
-    'Move selected rows to section',
-    ...[labelled('Section', chosen), made, error, make('footer', {}, cancelButton(), apply)],
-  );
+  const save = async (): Promise<boolean> => {
+    const typed = name.value.trim().slice(0, 80);
+    if (!chosen.value && !typed) throw new FieldFault('', name);
+    const section: Section | undefined = chosen.value
+      ? undefined
+      : { id, name: typed, color: color.value, description: description.value.slice(0, 500) };
+    const sectionId = section?.id ?? chosen.value;
+    const ids = new Set(rows.map(({ id }) => id));
+    const change = (): Promise<boolean> =>
+      mutate((copy) => {
+        if (section) putSection(copy, section);
+        for (const row of copy.rows) if (ids.has(row.id)) row.sectionId = sectionId;
+      });
+    if (!(await slide(change, sectionId))) return false;
+    const links = section && group.value ? { sectionLinks: { ...view.sectionLinks, [sectionId]: group.value } } : {};
+    updateView({ sections: true, groupBy: '', ...links });
+    selectRows([]);
+    return true;
+  };
+  openForm({ title: 'Move selected rows to section', confirm: 'Apply', save }, labelled('Section', chosen), made);
 }

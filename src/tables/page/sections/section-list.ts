@@ -1,9 +1,9 @@
 // The sections of the open table in the sidebar, as a tree. It folds with the grid.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, openDialog, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { type Section, sectionLimit } from '../../table.ts';
 import { groupRows, type RecordGroup } from '../../views/record-groups.ts';
 import type { Block } from '../chrome/order.ts';
@@ -26,12 +26,7 @@ function entriesOf(collapsed: readonly string[]): Entry[] {
 }
 
 export function sectionList(): Block {
-  const add = iconButton(
-    button('', () => askNewSection()),
-    'plus',
-    'New section',
-  )!;
-  add.classList.add('small');
+  const add = signButton('plus', 'New section', () => askNewSection(), { className: 'small' });
   const tree = make('div', { className: 'section-tree', role: 'list' });
   const manage = button('', manageSections, { className: 'side-row quiet' });
   manage.append(icon('adjust'), make('span', {}, 'Manage sections…'));
@@ -79,12 +74,7 @@ function rowOf({ section, rows, depth = 0 }: Entry, tree: HTMLElement, isManaged
     open.title = 'Double-click to rename';
     open.addEventListener('dblclick', () => openSection(id));
   }
-  const manage = iconButton(
-    button('', () => openSection(id)),
-    'more',
-    `Manage ${isolated(name)}`,
-  )!;
-  manage.classList.add('small');
+  const manage = signButton('more', `Manage ${isolated(name)}`, () => openSection(id), { className: 'small' });
   const row = make('div', { className: 'side-row section-row', role: 'listitem' });
   if (isManaged) row.append(make('i'));
   else row.append(fold);

@@ -3,6 +3,7 @@
 
 import { clamp } from '../../../model/clamp.ts';
 import { announcement } from '../../../page/announcement.ts';
+import { run } from '../../../page/results.ts';
 import { readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type Column, type Row, stored, type Table, type Value } from '../../table.ts';
@@ -186,6 +187,12 @@ export function applyCellValue(row: Row, column: Column, value: Value): Promise<
     });
   }
   return endingRange(setCells(cells, value));
+}
+
+/** The same for an editor that closes: what fails later is told in a toast. */
+export function writeCell(row: Row, column: Column, value: Value): void {
+  const storing = applyCellValue(row, column, value);
+  void run(() => storing)();
 }
 
 /**

@@ -1,11 +1,12 @@
 // A template may link to tables that this board doesn't have: the user chooses others in their place.
 
 import { isolated, pathOf } from '../../../model/isolated.ts';
-import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
+import { closedWith } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { isShared, linkTargets, type TableTemplate, withTargets } from '../../changes/templates.ts';
 import { holds } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
+import { openForm } from '../chrome/form.ts';
 import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
 import { state, table } from '../state/tables.ts';
 
@@ -35,18 +36,11 @@ async function choose(
   const draw = (): void => then.replaceChildren(...dependents());
   first.addEventListener('change', draw);
   draw();
-  const error = make('p', { className: 'field-error', role: 'alert' });
-  const use = button(
-    'Use chosen targets',
-    () => {
-      const isDone = [...dialog.querySelectorAll('select')].every(({ value }) => value);
-      if (isDone) dialog.close('use');
-      else error.textContent = missing;
-    },
-    { className: 'primary' },
-  );
-  const dialog = openDialog(title, make('p', {}, note), first, then, error, make('footer', {}, cancelButton(), use));
-  return closedWith(dialog, 'use');
+  const save = (): void => {
+    if ([...dialog.querySelectorAll('select')].some(({ value }) => !value)) throw new Error(missing);
+  };
+  const dialog = openForm({ title, confirm: 'Use chosen targets', save }, make('p', {}, note), first, then);
+  return closedWith(dialog, 'done');
 }
 
 async function withSharedTargets({ columns }: TableTemplate): Promise<readonly Column[] | undefined> {

@@ -1,12 +1,12 @@
 // Templates in the sidebar: to start an empty table with, and to keep how this one is built.
 
-import { sentence } from '../../../bridge/bridge.ts';
 import { isolated } from '../../../model/isolated.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { toast } from '../../../page/toast.ts';
 import { type TableTemplate, withPrimary } from '../../changes/templates.ts';
 import type { Column } from '../../table.ts';
+import { openForm } from '../chrome/form.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import type { TableEntry } from '../chrome/side-actions.ts';
 import { getWorkspace, isLocked, mutate, saveStatus, state, table } from '../state/tables.ts';
@@ -70,33 +70,15 @@ function tileOf({ name, type, options = [] }: Column): HTMLElement {
 
 function askForName(): void {
   const name = make('input', { maxLength: 80, autocomplete: 'off' });
-  const status = make('p', { className: 'field-error', role: 'status' });
-  const save = button(
-    'Save',
-    async () => {
-      const typed = name.value.trim();
-      if (!typed) return name.focus();
-      save.disabled = true;
-      save.textContent = 'Saving…';
-      try {
-        await saveTemplate(getWorkspace(), table(), typed);
-        dialog.close();
+  openForm(
+    {
+      ...{ title: 'Save as template', confirm: 'Save', name },
+      async save() {
+        await saveTemplate(getWorkspace(), table(), name.value.trim());
         toast('Table template saved.');
-      } catch (error) {
-        status.textContent = sentence(error);
-      } finally {
-        save.disabled = false;
-        save.textContent = 'Save';
-      }
+      },
     },
-    { className: 'primary' },
-  );
-  confirmByEnter(name, save);
-  const dialog = openDialog(
-    'Save as template',
     labelled('Template name', name),
     make('p', {}, 'Column setup only. Saved on this computer for your account.'),
-    status,
-    make('footer', {}, cancelButton(), save),
   );
 }

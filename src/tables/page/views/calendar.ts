@@ -2,22 +2,21 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import { dateField } from '../../../page/date-field.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, openDialog, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import { endTypes } from '../../field-types.ts';
 import type { Row } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
 import { type CalendarSegment, calendarSegments } from '../../views/calendar-segments.ts';
 import { localDate, shiftDay } from '../../views/schedule.ts';
+import { openForm } from '../chrome/form.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { cancelMove, startMove, type Target } from '../grid/moving.ts';
 import { openRecord } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, state, table } from '../state/tables.ts';
 import { updateView, type View, view } from '../state/view.ts';
-import { refusalOf } from './ask-name.ts';
 import { assigneeFilter } from './assignee-filter.ts';
 import { titleOf } from './kanban-card.ts';
 import { movedRecords } from './moved-records.ts';
@@ -65,16 +64,8 @@ function step(by: 1 | -1): void {
 
 export function calendarView(): TableView {
   const settings = scheduleSettings(assigneeFilter());
-  const earlier = iconButton(
-    button('', () => step(-1)),
-    'chevron',
-    'Previous calendar period',
-  )!;
-  const later = iconButton(
-    button('', () => step(1)),
-    'chevron',
-    'Next calendar period',
-  )!;
+  const earlier = signButton('chevron', 'Previous calendar period', () => step(-1));
+  const later = signButton('chevron', 'Next calendar period', () => step(1));
   earlier.classList.add('calendar-earlier');
   later.classList.add('calendar-later');
   const today = button('Today', () => updateView({ calendarDate: localDate() }), { className: 'outlined' });
@@ -155,12 +146,10 @@ function dayCell(day: string, hidden: readonly Row[]): HTMLElement {
     ...{ className: 'calendar-day-name', ariaLabel: `Open day ${day}` },
   });
   name.append(weekday(day), make('b', {}, String(Number(day.slice(8)))));
-  const add = iconButton(
-    button('', () => createRow(planned(day)), { disabled: isLocked() }),
-    'plus',
-    `Add row on ${day}`,
-  )!;
-  add.classList.add('small');
+  const add = signButton('plus', `Add row on ${day}`, () => createRow(planned(day)), {
+    className: 'small',
+    disabled: isLocked(),
+  });
   const cell = make('div', { className: 'calendar-day' }, name, add);
   cell.dataset['day'] = day;
   cell.classList.toggle('outside-month', mode() === 'month' && day.slice(0, 7) !== anchor().slice(0, 7));
@@ -217,12 +206,10 @@ function drawUnscheduled(place: HTMLElement): void {
         ariaLabel: `Open row ${isolated(title)}`,
       });
       open.dataset['record'] = row.id;
-      const schedule = iconButton(
-        button('', () => askWhen(row), { disabled: isLocked() }),
-        'calendar',
-        `Schedule ${isolated(title)}`,
-      )!;
-      schedule.classList.add('small');
+      const schedule = signButton('calendar', `Schedule ${isolated(title)}`, () => askWhen(row), {
+        className: 'small',
+        disabled: isLocked(),
+      });
       return make('div', {}, open, schedule);
     }),
   );
@@ -233,23 +220,16 @@ function askWhen(row: Row): void {
   const [start, end] = [dateField('Start', localDate()), dateField('End', localDate())];
   const until = labelled('End', end.element);
   until.hidden = isSingle;
-  const error = make('p', { className: 'field-error', role: 'alert' });
-  const submit = button(
-    'Schedule',
-    async () => {
-      error.textContent = await refusalOf(async () => {
-        const first = start.read();
-        const last = isSingle ? first : end.read();
-        if (!first || !last || last < first) throw new Error('Choose an end on or after the start.');
-        return scheduleRecord(row.id, first, last);
-      });
-      if (!error.textContent) dialog.close();
-    },
-    { className: 'primary', disabled: isLocked() },
+  const save = (): Promise<boolean> => {
+    const first = start.read();
+    const last = isSingle ? first : end.read();
+    if (!first || !last || last < first) throw new Error('Choose an end on or after the start.');
+    return scheduleRecord(row.id, first, last);
+  };
+  openForm(
+    { title: 'Schedule record', confirm: 'Schedule', look: { disabled: isLocked() }, save },
+    make('div', { className: 'field-row' }, labelled('Start', start.element), until),
   );
-  const fields = make('div', { className: 'field-row' }, labelled('Start', start.element), until);
-  confirmByEnter(fields, submit);
-  const dialog = openDialog('Schedule record', fields, error, make('footer', {}, cancelButton(), submit));
 }
 
 type Landing = Target & { readonly day?: string };

@@ -1,8 +1,8 @@
 // What cards show of their records.
 
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { cardFields } from '../../views/lanes.ts';
+import { openForm } from '../chrome/form.ts';
 import { ticked } from '../chrome/inputs.ts';
 import { table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
@@ -13,22 +13,15 @@ export function askCardFields(): void {
     .columns.slice(1)
     .map((column) => ({ column, box: make('input', { type: 'checkbox', checked: chosen.has(column) }) }));
   const hides = make('input', { type: 'checkbox', checked: !!view.hideEmptyLanes });
-  const apply = button(
-    'Apply',
-    () => {
-      const cardFields = boxes.flatMap(({ column, box }) => (box.checked ? [column.id] : []));
-      updateView({ cardFields, hideEmptyLanes: hides.checked });
-      dialog.close();
+  const fields = boxes.map(({ column, box }) => ticked(column.name, box));
+  openForm(
+    {
+      ...{ title: 'Kanban card fields', confirm: 'Apply' },
+      save() {
+        const cardFields = boxes.flatMap(({ column, box }) => (box.checked ? [column.id] : []));
+        updateView({ cardFields, hideEmptyLanes: hides.checked });
+      },
     },
-    { className: 'primary' },
-  );
-  const fields = make(
-    'div',
-    { className: 'project-ticks' },
-    ...boxes.map(({ column, box }) => ticked(column.name, box)),
-  );
-  const dialog = openDialog(
-    'Kanban card fields',
-    ...[fields, ticked('Hide empty lanes', hides), make('footer', {}, cancelButton(), apply)],
+    ...[make('div', { className: 'project-ticks' }, ...fields), ticked('Hide empty lanes', hides)],
   );
 }

@@ -3,9 +3,9 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { calendarFor } from '../../../page/date-field.ts';
-import { button, confirmByEnter } from '../../../page/dialog.ts';
+import { button, confirmByEnter, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { typedDate, typedNumber, writtenDate, writtenNumber } from '../../../page/typed.ts';
 import { folded } from '../../../text/folded.ts';
 import { holds, scheduleTypes } from '../../field-types.ts';
@@ -138,8 +138,7 @@ function conditionLine(condition: ViewFilter, redraw: () => void, remove: () => 
     choose(condition, operator.value, column);
     redraw();
   });
-  const leave = iconButton(button('', remove), 'close', 'Remove condition')!;
-  leave.classList.add('small');
+  const leave = signButton('close', 'Remove condition', remove, { className: 'small' });
   const line = make('div', { className: 'filter-condition' }, field, operator, leave);
   if (!takesValue(condition.operator)) return line;
   line.append(...(condition.values ? selectionEditor(condition, column) : [valueField(condition, column)]));

@@ -1,9 +1,8 @@
 // A card of the kanban board. With very many cards, only those near the view have a body.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button } from '../../../page/dialog.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { holds } from '../../field-types.ts';
 import { type Column, type Row, stored } from '../../table.ts';
@@ -32,19 +31,19 @@ export function makeCard(id: string, move: (lane: string) => unknown): TaskCard 
   let filled = '';
   const title = button('', () => openRecord(id), { className: 'project-card-title' });
   title.dir = 'auto';
-  const mover = iconButton(
-    button('', (from) => {
+  const mover = signButton(
+    'move',
+    'Move card',
+    (from) => {
       const now = laneOf(row, drawing.column);
       const entries = drawing.lanes.map(({ value, name }) => ({
         ...{ label: name, isChecked: value === now },
         run: () => value !== now && move(value),
       }));
       openMenu('Move card', [entries], from);
-    }),
-    'move',
-    'Move card',
-  )!;
-  mover.classList.add('small', 'project-card-move');
+    },
+    { className: 'small project-card-move' },
+  );
   const body = make('div', { className: 'project-card-body' });
   const picture = make('div');
   const element = make('article', { className: 'project-task-card' }, make('header', {}, title, mover), body);

@@ -1,17 +1,18 @@
 // A lane of the kanban board: its heading, its cards, and the place to add one.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import { holds } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
 import { type Lane, moveLane, removeLane, renameLane } from '../../views/lanes.ts';
 import { optionColor } from '../cells/choices.ts';
+import { openForm } from '../chrome/form.ts';
 import { startMove, type Target } from '../grid/moving.ts';
 import { isLocked, mutate } from '../state/tables.ts';
-import { askName, refusalOf } from './ask-name.ts';
+import { askName } from './ask-name.ts';
 import { createRow } from './new-record.ts';
 
 export type KanbanLane = {
@@ -33,12 +34,9 @@ export function makeLane(value: string, field: () => Column | undefined): Kanban
   );
   rename.className = 'project-lane-name';
   rename.append(swatch, name, count);
-  const more = iconButton(
-    button('', () => askToRemove(value, field()!.id)),
-    'more',
-    `Kanban column actions: ${value}`,
-  )!;
-  more.classList.add('small');
+  const more = signButton('more', `Kanban column actions: ${value}`, () => askToRemove(value, field()!.id), {
+    className: 'small',
+  });
   const cards = make('div', { className: 'project-cards' });
   const add = button('', () => createRow({ [field()!.id]: value }));
   add.className = 'project-add-card';
@@ -68,19 +66,14 @@ export function makeLane(value: string, field: () => Column | undefined): Kanban
   return lane;
 }
 
-function askToRemove(value: string, fieldId: string): void {
-  const error = make('p', { className: 'field-error', role: 'status' });
-  const remove = button(
-    'Delete column',
-    async () => {
-      error.textContent = await refusalOf(() => mutate((copy) => removeLane(copy, fieldId, value)));
-      if (!error.textContent) dialog.close();
+const askToRemove = (value: string, fieldId: string): unknown =>
+  openForm(
+    {
+      ...{ title: `Column: ${value}`, confirm: 'Delete column', look: { className: 'danger', disabled: isLocked() } },
+      save: () => mutate((copy) => removeLane(copy, fieldId, value)),
     },
-    { className: 'danger', disabled: isLocked() },
+    make('p', {}, 'Cards in this column move to No value.'),
   );
-  const what = make('p', {}, 'Cards in this column move to No value.');
-  const dialog = openDialog(`Column: ${value}`, what, error, make('footer', {}, cancelButton(), remove));
-}
 
 type Landing = Target & { readonly before?: string };
 

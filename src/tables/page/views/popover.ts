@@ -1,9 +1,8 @@
 // A small form beside the tool that opened it. The table stays in view around it.
 
-import { button } from '../../../page/dialog.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating } from '../../../page/floating.ts';
-import { iconButton } from '../../../page/icons.ts';
 
 /** Answers the way to close it. */
 export function openPopover(
@@ -12,12 +11,7 @@ export function openPopover(
   content: readonly Node[],
   { className = '', closeLabel = 'Close' } = {},
 ): () => void {
-  const leave = iconButton(
-    button('', () => close()),
-    'close',
-    closeLabel,
-  )!;
-  leave.classList.add('small');
+  const leave = signButton('close', closeLabel, () => close(), { className: 'small' });
   const element = make(
     'section',
     { className: `project-popover ${className}`, role: 'dialog', ariaLabel: title },

@@ -2,17 +2,17 @@
 // the view says how it differs from the one that was opened.
 
 import { isolated } from '../../../model/isolated.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, openDialog, signButton } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import type { SavedView } from '../../table.ts';
 import { storedViews, viewLimit, visibleViews } from '../../views/saved-views.ts';
 import { effectiveView, normalizedViewConfig } from '../../views/view-config.ts';
+import { atOnce, openForm, refusalOf } from '../chrome/form.ts';
 import { labelled, selectOf, ticked } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';
 import { activeViewId, applyView, captureView, showAllRecords, view } from '../state/view.ts';
-import { refusalAtOnce } from './ask-name.ts';
 
 const seenViews = (): SavedView[] => visibleViews(table().savedViews, state!.me);
 const activeView = (): SavedView | undefined => seenViews().find(({ id }) => id === activeViewId);
@@ -78,37 +78,29 @@ function tabOf({ id, name, description, scope, locked }: SavedView): HTMLElement
     .filter(Boolean)
     .join(' · ');
   open.ariaCurrent = id === activeViewId ? 'page' : 'false';
-  const more = iconButton(
-    button('', () => {
-      const saved = current();
-      if (saved) showOptions(saved);
-    }),
+  const more = signButton(
     'more',
     `View options: ${isolated(name)}`,
-  )!;
-  more.classList.add('small');
+    () => {
+      const saved = current();
+      if (saved) showOptions(saved);
+    },
+    { className: 'small' },
+  );
   return make('div', { className: 'project-saved-tab', role: 'listitem' }, open, more);
 }
 
 /** At the end of the tools: whether the view is one of the saved ones, as it was saved. */
 export function viewState(): Block {
   const title = make('b');
-  const discard = iconButton(
-    button('', () => {
-      const saved = activeView();
-      if (saved) applyView(saved.config, saved.id);
-    }),
-    'undo',
-    'Discard view changes',
-  )!;
-  const save = iconButton(
-    button('', () => {
-      const saved = activeView();
-      return saved && storeCurrent(saved);
-    }),
-    'save',
-    'Save view changes',
-  )!;
+  const discard = signButton('undo', 'Discard view changes', () => {
+    const saved = activeView();
+    if (saved) applyView(saved.config, saved.id);
+  });
+  const save = signButton('save', 'Save view changes', () => {
+    const saved = activeView();
+    return saved && storeCurrent(saved);
+  });
   const hint = make('span', {}, 'View settings only · Records autosave');
   const text = make('p', { role: 'status' }, title, hint);
   return {
@@ -139,7 +131,7 @@ function showOptions(saved: SavedView): void {
     button(
       label,
       async () => {
-        error.textContent = await refusalAtOnce(work);
+        error.textContent = await refusalOf(() => atOnce(work()));
         if (!error.textContent) dialog.close();
       },
       { disabled: isStill, className },
@@ -189,36 +181,28 @@ function askSettings(saved?: SavedView, isCopy = false): void {
   );
   const locked = make('input', { type: 'checkbox', checked: !!saved?.locked });
   scope.disabled = locked.disabled = !isOwner;
-  const error = make('p', { className: 'field-error', role: 'status' });
-  const submit = button(
-    'Save',
-    async () => {
-      const typed = name.value.trim().slice(0, 80);
-      if (!typed) return name.focus();
-      const next: SavedView = {
-        id,
-        name: typed,
-        description: description.value.slice(0, 500),
-        scope: scope.value === 'team' ? 'team' : 'personal',
-        locked: locked.checked,
-        ownerId: old?.ownerId ?? state!.me,
-        config: old?.config ?? structuredClone(captureView()),
-      };
-      error.textContent = await refusalAtOnce(() => store(next));
-      if (error.textContent) return;
-      dialog.close();
-      applyView(next.config, next.id);
+  const save = async (): Promise<boolean> => {
+    const next: SavedView = {
+      id,
+      name: name.value.trim().slice(0, 80),
+      description: description.value.slice(0, 500),
+      scope: scope.value === 'team' ? 'team' : 'personal',
+      locked: locked.checked,
+      ownerId: old?.ownerId ?? state!.me,
+      config: old?.config ?? structuredClone(captureView()),
+    };
+    const isStored = await atOnce(store(next));
+    if (isStored) applyView(next.config, next.id);
+    return isStored;
+  };
+  openForm(
+    {
+      ...{ title: old ? 'View settings' : isCopy ? 'Duplicate view' : 'Save view', confirm: 'Save', name, save },
+      look: { disabled: isLocked() || (!!old && isProtected(old)) },
     },
-    { className: 'primary', disabled: isLocked() || (!!old && isProtected(old)) },
-  );
-  confirmByEnter(name, submit);
-  const dialog = openDialog(
-    old ? 'View settings' : isCopy ? 'Duplicate view' : 'Save view',
     labelled('View name', name),
     labelled('Description', description),
     labelled('Visibility', scope),
     ticked('Lock configuration', locked),
-    error,
-    make('footer', {}, cancelButton(), submit),
   );
 }
