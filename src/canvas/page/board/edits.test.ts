@@ -205,6 +205,17 @@ test('an edit that fails halfway leaves nothing behind', () => {
   expect([shown(), past.length]).toEqual([before, 0]);
 });
 
+test('what a board of this computer knows of its links is saved, and a team board has nothing to save for it', () => {
+  const saves = ([undefined, 'editor'] as const).map((access) => {
+    open({ items: [item('a')] });
+    setAccess(access);
+    edits.markSaved();
+    edits.takeIn(() => (scene.reviewThreads = {}));
+    return edits.dirty;
+  });
+  expect(saves).toEqual([true, false]);
+});
+
 test('nobody edits a board that is view only, or that is about to be replaced', () => {
   open({ items: [item('a')] });
   setAccess('viewer');

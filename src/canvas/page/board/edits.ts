@@ -160,7 +160,7 @@ export function takeIn(change: () => void): void {
   const after = now();
   const is = keepLocal(was);
   if (after !== before) tell(before, after, 'others');
-  else if (sameLocal(was, is)) return;
+  else if (sceneAccess || sameLocal(was, is)) return;
   markChanged();
 }
 
