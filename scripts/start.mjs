@@ -1,13 +1,14 @@
 // npm start: sets up what is missing, builds what has changed and opens the board. Without a display it starts one. Beside
 // a running application it replaces nothing.
 
-import { existsSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { buildWhatChanged, isBuilt, main, root, setUpBrowser, setUpPackages, setUpPrograms } from './setup.mjs';
 
 const dist = join(root, 'dist');
-const built = (file) => import(pathToFileURL(join(dist, file)));
+// A build is a folder of its own, to which this name leads: Node.js would remember the one before.
+const built = (file) => import(pathToFileURL(join(realpathSync(dist), file)));
 
 /** Answers whether the application is open. It has come to the front then. */
 async function showOpen() {
