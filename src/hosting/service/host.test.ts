@@ -440,6 +440,10 @@ test('nobody finds an invitation by trying', async () => {
   for (let at = 0; at < 21; at++) errors.push((await ask('/redeem', { body })).json.error);
   expect(new Set(errors.slice(0, 20))).toEqual(new Set(['This invitation has expired or has already been used.']));
   expect(errors[20]).toBe('Too many attempts. Try again in a minute.');
+  const other = { 'X-Forwarded-For': '203.0.113.7' };
+  expect(
+    (await ask('/redeem', { body: { ...body, invite: store.invite(owner, 'viewer') }, headers: other })).json,
+  ).toEqual({ board: owner.board, token: expect.any(String) });
 });
 
 test('a stopped host sends everybody away, and has all of it the next time', async () => {

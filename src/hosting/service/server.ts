@@ -13,7 +13,7 @@ import { Lasting } from '../../service/lasting.ts';
 import { Pace } from '../../service/pace.ts';
 import { isDiskFull } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
-import { readBytes } from '../../service/request.ts';
+import { readBytes, senderOf } from '../../service/request.ts';
 import { proof, writeForOwner } from '../../service/settings.ts';
 import { takeSteadyRequests } from '../../service/steady-requests.ts';
 import { unreadAnswers } from '../../service/unread.ts';
@@ -118,7 +118,8 @@ export async function start({ directory, port = usualPort }: { directory: string
       return store.create(name, user);
     },
     'POST /redeem': async (message) => {
-      redeems(message.socket.remoteAddress ?? '');
+      // Everybody from elsewhere comes through one web server: a stranger must not use up the attempts of all.
+      redeems(senderOf(message, { origin: '' }));
       const { invite, name, guest } = await readBody(message);
       const known = isText(guest, 100) && guest ? hash(`${guest} ${invite}`) : undefined;
       const before = known && admitted.get(known);
