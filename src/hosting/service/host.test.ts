@@ -363,6 +363,15 @@ test('whoever connects again and again has the last lines alone, since each is s
   guests[4]!.send(' '.repeat(1_000_000));
   await expect.poll(open).toBe('00110');
   for (const { socket } of guests) socket.terminate();
+  const knock = () =>
+    new Promise<unknown>((resolve) => {
+      const headers = { Authorization: `Bearer ${viewer}` };
+      const socket = new WebSocket(`${origin.replace('http', 'ws')}/live`, { headers });
+      socket.on('error', () => {});
+      socket.on('unexpected-response', (_, { statusCode }) => resolve(statusCode));
+      socket.on('open', () => resolve(socket.terminate()));
+    });
+  expect(await Promise.all(Array.from({ length: 12 }, knock))).toContain(429);
 });
 
 test('media are stored once and whole, whatever was cut off before', async () => {

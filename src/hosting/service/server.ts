@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { type Fields, fields, isText, isWithin } from '../../model/reading.ts';
+import { largeJson } from '../../service/large-json.ts';
 import { Lasting } from '../../service/lasting.ts';
 import { Pace } from '../../service/pace.ts';
 import { isDiskFull } from '../../service/refusal.ts';
@@ -63,7 +64,7 @@ const memory = 5 * minute;
 const mostConnections = 3;
 /** Messages of one member: everybody on the board hears of most. To come in counts as many, since all of the board is sent. */
 const talking = { atOnce: 1000, every: 10, aDay: Number.POSITIVE_INFINITY };
-const comingIn = 20;
+const comingIn = 100;
 /** From one address, in a minute. */
 const mostAttempts = 20;
 
@@ -134,7 +135,7 @@ export async function start({ directory, port = usualPort }: { directory: string
   const admitted = new Lasting<{ answer: ReturnType<Store['redeem']>; until: number }>();
 
   const forMembers: Readonly<Record<string, (member: Member, message: IncomingMessage) => unknown>> = {
-    'GET /board': (member) => ({ ...store.board(member), member }),
+    'GET /board': (member, message) => largeJson({ ...store.board(member), member }, message),
     'POST /invite': async (member, message) => ({ invite: store.invite(member, (await readBody(message))['role']) }),
     'GET /people': (member) => store.people(member),
     'GET /storage': (member) => store.storage(member),
