@@ -39,7 +39,7 @@ test('a drawing that takes long shows as a still, and is drawn once', async () =
   ]);
 });
 
-test('however plain it is, only a drawing of a few lines is shown untried', async () => {
+test('however plain it is, only a drawing of a few lines without words is shown untried', async () => {
   const tried: string[] = [];
   const draw = async () => ({ w: 90, h: 60, effort: tried.push('once') });
   const sightOf = safeDrawings(join(folder, 'plain'), { try: draw, still: async () => undefined });
@@ -48,6 +48,9 @@ test('however plain it is, only a drawing of a few lines is shown untried', asyn
     writeFileSync(path, `<svg><path stroke-width="400" d="M0 0${'T9 9'.repeat(curves)}"/></svg>`);
     expect([await sightOf(path), tried.length]).toEqual(['whole', curves > 1000 ? 1 : 0]);
   }
+  const words = join(folder, 'words.svg');
+  writeFileSync(words, `<svg><text textLength="9">${'g'.repeat(100)}</text></svg>`);
+  expect([await sightOf(words), tried.length]).toEqual(['whole', 2]);
 });
 
 test('a drawing that moves stands still only if its pictures take too long', async () => {

@@ -24,8 +24,8 @@ const largest = 100 * 1024 * 1024;
 const risks =
   /use|pattern|mask|clip|marker|filter|image|data:|dash|opacity|blend|shadow|entity|foreign|media|@(?!font-face|keyframes)|[\\\0]|&#/i;
 /**
- * And one of so few signs that neither moves nor has a style sheet needn't be tried: plain areas take some milliseconds for
- * each kilobyte, wide lines and gradients up to 50.
+ * And one of so few signs that neither moves nor has words or a style sheet needn't be tried: plain areas take some
+ * milliseconds for each kilobyte, wide lines and gradients up to 50. Thousands of letters in one place take seconds.
  */
 const small = 32 * 1024;
 const smallWithLines = 4 * 1024;
@@ -64,7 +64,7 @@ export function safeDrawings(folder: string, drawings: Host['drawings']): (path:
     const isPlain = !risks.test(text);
     const isMoving = isPlain && mayMove(text);
     const fewSigns = /stroke|gradient/i.test(text) ? smallWithLines : small;
-    if (isPlain && text.length <= fewSigns && !isMoving && !/style/i.test(text)) return 'whole';
+    if (isPlain && text.length <= fewSigns && !isMoving && !/style|text/i.test(text)) return 'whole';
 
     const mark = join(folder, createHash('sha256').update(drawing).digest('hex'));
     const known = await readFile(`${mark}.json`, 'utf8')
