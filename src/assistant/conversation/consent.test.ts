@@ -103,7 +103,12 @@ test('a question names some sites, and counts the others', () => {
   );
 });
 
-test('whoever gives others a right is asked each time', () => {
+test('whoever gives others a right or files is asked each time', () => {
   const plan = { summary: 'Sort the table', actions: [{ kind: 'table-share-records' }] };
   expect(asks('edit_board', { plan }, ['Share the records'])).toBe('Let another board read these records?');
+  expect(consentFor('upload_dropbox', 'Dropbox', { folder: '/Clients', assetIds: ['a'] }, {})).toEqual({
+    question: 'Upload these files to /Clients in your Dropbox?',
+    order: expect.anything(),
+    isOnce: true,
+  });
 });

@@ -121,7 +121,7 @@ function forUpload(given: string): Consent {
   const path = given.replace(/\/+$/, '');
   return {
     question: `Upload these files to ${path || 'the top'} in your Dropbox?`,
-    about: `folder ${path.toLowerCase()}`,
+    // Others may read that folder: his yes is good for the files that he was told of, and no others.
     ...(path && { order: { thing: named(`(?<!\\/)${escaped(path)}`, '|\\/[^\\s]') }, isOnce: true }),
   };
 }
