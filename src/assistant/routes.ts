@@ -93,7 +93,6 @@ export type Mail = {
   /** Public ones alone. */
   links: string[];
 };
-export type DriveEntry = { id: string; name: string; url: string; folder: boolean; size?: number; mimeType: string };
 
 export type DropboxEntry = { kind: 'file' | 'folder'; id: string; name: string; path: string; size?: number };
 export type DropboxListing = { entries: DropboxEntry[] /** Null on the last page. */; cursor: string | null };
@@ -111,10 +110,6 @@ export const sourceRoutes = {
   searchMail: post(`${mail}/search`, 'again')<{ body: { query: string; pageToken?: string }; answer: MailFound }>(),
   thread: post(`${mail}/thread`, 'again')<{ body: { id: string }; answer: { messages: Mail[] } }>(),
   message: post(`${mail}/read`, 'again')<{ body: { id: string }; answer: Mail }>(),
-  driveFolder: post(`${mail}/drive-list`, 'again')<{
-    body: { url: string; pageToken?: string };
-    answer: { name: string; entries: DriveEntry[]; nextPageToken?: string };
-  }>(),
 
   dropbox: get(dropbox)<{ answer: LinkedSource }>(),
   unlinkDropbox: remove(dropbox)<{ answer: Unlinked }>(),

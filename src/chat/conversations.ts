@@ -2,6 +2,14 @@
 
 import type { Member } from '../people/presence.ts';
 
+/** What a chat is about: a team board, which has no `kind`, or a conversation. */
+export type ChatContext = {
+  readonly id: string;
+  readonly name: string;
+  readonly kind?: 'direct' | 'group' | undefined;
+  readonly members?: readonly Member[];
+};
+
 export type Conversation = {
   id: string;
   kind: 'direct' | 'group';

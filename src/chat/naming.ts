@@ -1,7 +1,5 @@
 // What conversations, days and files are called wherever the chat shows them.
 
-import type { Conversation } from './conversations.ts';
-
 type Person = {
   readonly id: string;
   readonly name?: string;
@@ -70,7 +68,3 @@ export function fileSize(bytes: number): string {
 
 export const isPictureName = (name: string): boolean => /\.(png|jpe?g|webp|gif|avif|bmp)$/i.test(name);
 export const isVideoName = (name: string): boolean => /\.(mp4|webm|mov|m4v)$/i.test(name);
-
-/** Those with unread messages, for the mark of the title bar's button. */
-export const unreadInAll = (conversations: readonly Conversation[]): number =>
-  conversations.reduce((sum, { unread }) => sum + Math.max(0, Number(unread) || 0), 0);

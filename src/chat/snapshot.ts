@@ -1,17 +1,8 @@
 // All that the chat of one window hands to that of another, so that nothing typed or loaded is lost on the way. The core
 // only keeps it.
 
-import type { Member } from '../people/presence.ts';
-import type { Conversation } from './conversations.ts';
+import type { ChatContext, Conversation } from './conversations.ts';
 import type { Message, MessagePage } from './messages.ts';
-
-/** A board, or a conversation between people. */
-type Place = {
-  readonly id: string;
-  readonly name: string;
-  readonly kind?: 'direct' | 'group' | undefined;
-  readonly members?: readonly Member[];
-};
 
 /** What has been written and the service doesn't have; as the modules that it belongs to write it. */
 export type Unsent = {
@@ -22,8 +13,8 @@ export type Unsent = {
 };
 
 export type ChatSnapshot = Unsent & {
-  readonly context?: Place | undefined;
-  readonly canvasBoard?: Place | undefined;
+  readonly context?: ChatContext | undefined;
+  readonly canvasBoard?: ChatContext | undefined;
   readonly conversations: Conversation[];
   readonly online: readonly string[];
   readonly pages: readonly (readonly [id: string, page: MessagePage])[];

@@ -1,6 +1,7 @@
 // What a file or a widget of somebody else's may use up: the process in which it is shown is watched, and ended.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import pLimit from 'p-limit';
 import type { Devtools } from './devtools.ts';
 import { sizesOf } from './memory.ts';
 
@@ -26,7 +27,7 @@ export type Watch = ReturnType<typeof watchOver>;
 
 export function watchOver(devtools: Devtools) {
   /** There is one such record at a time. */
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = pLimit(1);
   let hear: (events: { [name: string]: unknown }[]) => void = () => {};
   let ended: () => void = () => {};
   devtools.on('Tracing.dataCollected', ({ value }) => hear(value));
@@ -58,11 +59,7 @@ export function watchOver(devtools: Devtools) {
     effortOf,
 
     /** The process of each frame in a page, the page's own first. */
-    processes(session: string): Promise<FrameProcess[]> {
-      const found = last.then(() => look(session));
-      last = found.catch(() => {});
-      return found;
-    },
+    processes: (session: string): Promise<FrameProcess[]> => inTurn(() => look(session)),
 
     /** Ends the process once the work has cost too much; the work then fails. */
     async within<Done>(id: number, { memory, effort }: Costs, work: () => Promise<Done>): Promise<Done> {

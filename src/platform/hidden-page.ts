@@ -2,7 +2,7 @@
 // made when it is first needed.
 
 import type { Devtools } from './devtools.ts';
-import { plainSentence } from './evaluate.ts';
+import { evaluate } from './evaluate.ts';
 import { openerAddress } from './frames.ts';
 
 export class HiddenPage {
@@ -22,15 +22,8 @@ export class HiddenPage {
   async runFor<Args extends unknown[], Value>(limit: number | undefined, work: string, ...args: Args): Promise<Value> {
     const session = await this.#open();
     const expression = `(${work})(${args.map((arg) => JSON.stringify(arg)).join(', ')})`;
-    const { result, exceptionDetails } = await this.#devtools.send(
-      'Runtime.evaluate',
-      { expression, awaitPromise: true, returnByValue: true, userGesture: true },
-      session,
-      limit,
-    );
-    if (exceptionDetails)
-      throw new Error(plainSentence(exceptionDetails.exception?.description ?? exceptionDetails.text));
-    return result.value;
+    const options = { longest: limit, userGesture: true };
+    return (await evaluate(this.#devtools, session, expression, options)) as Value;
   }
 
   async ready(): Promise<void> {

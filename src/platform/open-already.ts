@@ -20,7 +20,8 @@ export async function hearStarts(profile: string, again: () => boolean): Promise
     socket.setTimeout(1000, () => socket.destroy());
     socket.once('data', (data) => {
       const isOurs = data.length === secret.length && timingSafeEqual(data, Buffer.from(secret));
-      socket.end(isOurs && again() ? shown : '');
+      if (isOurs) socket.end(again() ? shown : ending);
+      else socket.destroy();
     });
   });
   await new Promise<void>((resolve, reject) => {
@@ -33,7 +34,8 @@ export async function hearStarts(profile: string, again: () => boolean): Promise
   writeFileSync(doorFile(profile), JSON.stringify({ port, secret } satisfies Door), { mode: 0o600 });
 }
 
-const shown = 'shown';
+/** By now, another program may have the port that the last run had, and answer something else or nothing. */
+const [shown, ending] = ['shown', 'ending'];
 
 /** In milliseconds: how long an application that is ending may still write. */
 const longestEnd = 60_000;
@@ -55,7 +57,7 @@ async function knock(profile: string): Promise<boolean> {
     let answer = '';
     const socket = connect(port, '127.0.0.1', () => socket.write(secret));
     socket.on('data', (data) => (answer += data));
-    socket.once('close', () => resolve(answer === shown));
+    socket.once('close', () => (answer === shown || answer === ending ? resolve(answer === shown) : reject()));
     socket.once('error', reject);
     socket.setTimeout(3000, () => socket.destroy(new Error('No answer.')));
   });

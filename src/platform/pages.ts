@@ -3,6 +3,7 @@
 
 import { randomBytes } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
+import pLimit from 'p-limit';
 import type { Rect, Size } from '../model/scene.ts';
 import { addressOf, callPages, hostOf } from './addresses.ts';
 import type { Watch } from './costs.ts';
@@ -65,7 +66,7 @@ export class Pages {
   /** Its window, made ready at once; only its document waits. */
   readonly #firstWindow: Promise<BrowserWindow>;
   #expected: Expected | undefined;
-  #opening: Promise<unknown> = Promise.resolve();
+  readonly #opening = pLimit(1);
   /** Main frames that are about to leave or load again, as opposed to closing. */
   readonly #leaving = new Set<string>();
   #theme: PageTheme = { css: '', marks: {}, siteCss: '' };
@@ -142,11 +143,7 @@ export class Pages {
   }
 
   /** One after the other, since the browser doesn't say which of its new windows answers which request. */
-  open(options: WindowOptions): Promise<BrowserWindow> {
-    const opened = this.#opening.then(() => this.#open(options));
-    this.#opening = opened.catch(() => {});
-    return opened;
-  }
+  open = (options: WindowOptions): Promise<BrowserWindow> => this.#opening(() => this.#open(options));
 
   /** The browser is gone, and every window with it. */
   end(): void {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { credentialsOf } from '../service/proxies.ts';
 import { spawnBrowser } from './browser.ts';
 import type { Devtools, Protocol } from './devtools.ts';
+import { evaluate } from './evaluate.ts';
 import type { Download, PrivatePage, PrivatePageOptions } from './host.ts';
 import { browserWishes, network } from './network.ts';
 import { withResolvers } from './page-link.ts';
@@ -116,14 +117,7 @@ export async function openPrivatePage({ folder, mayGo }: PrivatePageOptions): Pr
           sessionId,
           longestAnswer,
         );
-        const { result, exceptionDetails } = await devtools.send(
-          'Runtime.evaluate',
-          { expression: script, awaitPromise: true, returnByValue: true, contextId },
-          sessionId,
-          longestAnswer,
-        );
-        if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-        return result.value;
+        return evaluate(devtools, sessionId, script, { longest: longestAnswer, contextId });
       },
 
       async press({ x, y }) {

@@ -17,7 +17,7 @@ export async function openUnseenPage(devtools: Devtools, watch: Watch, page: str
   };
   try {
     const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true });
-    const run = (script: string, longest?: number) => evaluate(devtools, sessionId, script, longest);
+    const run = (script: string, longest?: number) => evaluate(devtools, sessionId, script, { longest });
     await Promise.all([
       devtools.send('Inspector.enable', undefined, sessionId),
       // Else the browser would decode no video for a page that nobody sees.

@@ -11,7 +11,7 @@ const gap = 40;
 
 /** One place for each size, in the order of reading. */
 export function freePlaces(scene: Records, sizes: readonly Readonly<Size>[], view: Readonly<Rect>): Point[] {
-  const all = takenBy(scene);
+  const all = boxesOf(scene);
   // A frame or a drawing around all that the user sees is no obstacle, but where he works.
   const taken = all.filter((box) => !contains(box, view));
   const { places, ...whole } = inRows(sizes, view);
@@ -55,11 +55,13 @@ function inRows(sizes: readonly Readonly<Size>[], view: Readonly<Size>): Size & 
   return { w: size.w, h: size.h - gap, places };
 }
 
-const takenBy = (scene: Records): Rect[] =>
+/** The boxes of all that is on the board, or of these records of it. */
+export const boxesOf = (scene: Records, { items, groups, annotations }: Omit<Records, 'layers'> = scene): Rect[] =>
   withSceneIndex(scene, () => [
-    ...scene.items.map(itemBounds),
-    ...scene.groups.map((group) => groupBounds(scene, group)),
-    ...scene.annotations.filter(({ parent }) => !parent).map(annotationBounds),
+    ...items.map(itemBounds),
+    ...groups.map((group) => groupBounds(scene, group)),
+    // Others lie on an item, and are measured in its size.
+    ...annotations.filter(({ parent }) => !parent).map(annotationBounds),
   ]);
 
 /** How many places are looked at from one side of an area to the other. */

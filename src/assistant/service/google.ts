@@ -1,10 +1,11 @@
 // Mail and files of the Google account that a member has linked. All of it only reads.
 
 import { linkKey } from '../../imports/project-links.ts';
+import type { DriveEntry } from '../../imports/routes.ts';
 import { type Fields, fields, isList, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Reply } from '../../service/reply.ts';
-import type { DriveEntry, Mail, MailFound } from '../routes.ts';
+import type { Mail, MailFound } from '../routes.ts';
 import { passedOn } from './downloads.ts';
 import type { Links } from './links.ts';
 import { allParts, isWritten, mailFrom, readPart } from './mail.ts';

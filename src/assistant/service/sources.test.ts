@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { playSites } from '../../../tests/linked-sites.ts';
 import { startTestService, type TestMember, type TestService, visit } from '../../../tests/service.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
+import { driveFolder } from '../../imports/routes.ts';
 import { assistantRoutes, sourceRoutes as routes } from '../routes.ts';
 
 let sites: ReturnType<typeof playSites>;
@@ -177,7 +178,7 @@ test('a folder on Google Drive is listed with what its shortcuts lead to, and do
     { id: 'pic1', name: 'Lamp.png', type: 'image/png', body: Buffer.from('png'), parent: 'folder1' },
   );
   const url = 'https://drive.google.com/drive/folders/folder1?usp=sharing';
-  const { name, entries } = await ask(mara, routes.driveFolder, { body: { url } });
+  const { name, entries } = await ask(mara, driveFolder, { body: { url } });
   expect([name, entries.map(({ url }) => url)]).toEqual([
     'Lamp',
     ['https://docs.google.com/document/d/doc1/edit', 'https://drive.google.com/file/d/pic1/view'],

@@ -2,6 +2,7 @@
 
 import { member } from '../../cloud/service/guards.ts';
 import type { Account } from '../../cloud/service/sessions.ts';
+import { driveFolder } from '../../imports/routes.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
 import { assistantRoutes, sourceRoutes } from '../routes.ts';
@@ -38,7 +39,7 @@ export function sourceHandlers(service: Service, links: Links): Handler[] {
       const { kind, messageId, partId, url } = (await body()) as Readonly<Record<string, unknown>>;
       return kind === 'drive' ? google(account).file(url) : google(account).attachment(messageId, partId);
     }),
-    on(sourceRoutes.driveFolder, member, async ({ account, body }) => {
+    on(driveFolder, member, async ({ account, body }) => {
       const { url, pageToken } = await body();
       return google(account).folder(url, pageToken);
     }),

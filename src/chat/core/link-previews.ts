@@ -3,8 +3,8 @@
 
 import pLimit from 'p-limit';
 import { type Found, publicURL, readPublic, type Wish } from '../../core/public-fetch.ts';
-import { keepLatest } from '../../media/keep-latest.ts';
 import { fields, isText, readJson } from '../../model/reading.ts';
+import { Recent } from '../../model/recent.ts';
 import { startOf } from '../../model/start-of.ts';
 import { classify } from '../link-kinds.ts';
 import { metadata } from '../link-metadata.ts';
@@ -87,14 +87,12 @@ const [patience, good, poor] = [8000, 15 * 60_000, 60_000];
 export function linkPreviews(load: (url: string, signal: AbortSignal) => Promise<LinkPreview>, now = Date.now) {
   /** By owner and card. */
   const pending = new Map<string, { owner: string; end: AbortController; answer: Promise<LinkPreview | undefined> }>();
-  /** By link, oldest first. */
-  const kept = new Map<string, { record: LinkPreview; expires: number; length: number }>();
+  /** By link. */
+  const kept = new Recent<{ record: LinkPreview; expires: number; length: number }>(mostKept, ({ length }) => length);
   const inLane = pLimit(mostRunning);
 
   function keep(url: string, record: LinkPreview): void {
-    kept.delete(url);
     kept.set(url, { record, expires: now() + (record.available ? good : poor), length: JSON.stringify(record).length });
-    keepLatest(kept, mostKept, ({ length }) => length);
   }
 
   return {

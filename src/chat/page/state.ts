@@ -5,16 +5,11 @@ import type { Profile } from '../../cloud/routes.ts';
 import { announcement } from '../../page/announcement.ts';
 import { telling } from '../../page/results.ts';
 import type { Member } from '../../people/presence.ts';
+import type { ChatContext } from '../conversations.ts';
 import type { PlaceActions } from '../requests.ts';
 import { askPlace } from './ask-chat.ts';
 
-/** A team board, which has no `kind`, or a conversation between people. */
-export type ChatContext = {
-  readonly id: string;
-  readonly name: string;
-  readonly kind?: 'direct' | 'group' | undefined;
-  readonly members?: readonly Member[];
-};
+export type { ChatContext };
 
 /**
  * The next board, from the moment that the user has chosen it: what he writes belongs there, and can't go before it has

@@ -15,7 +15,7 @@ export type Source = { board: string } | { conversation: string } | { seat: stri
 
 const longestLine = 65_536;
 /** In milliseconds, from one try to the next; after a refusal there is no hurry. */
-const [pause, longPause] = [3000, 30_000];
+const [shortPause, longPause] = [3000, 30_000];
 
 /** Resolves when the service ends the stream, which it does every few minutes: then open it again at once. */
 export async function hear(api: Api, source: Source, listener: Hear, signal: AbortSignal): Promise<void> {
@@ -47,7 +47,9 @@ function open(api: Api, source: Source, options: ApiOptions): Promise<Response> 
 export type Hearing = {
   isWanted?(): boolean;
   /** Hears why a try has brought nothing. One that breaks later may go on at once, which is nobody's business. */
-  onFailure?(error: unknown): void;
+  onFailure?(error: unknown): unknown;
+  /** In milliseconds, from one try to the next, whatever has happened. */
+  pause?: number;
 };
 
 /** Goes on through every failure until `isWanted` says no or the signal ends it. */
@@ -56,7 +58,7 @@ export async function keepHearing(
   source: Source,
   listener: Hear,
   signal: AbortSignal,
-  { isWanted = () => true, onFailure = () => {} }: Hearing = {},
+  { isWanted = () => true, onFailure = () => {}, pause }: Hearing = {},
 ): Promise<void> {
   while (!signal.aborted && isWanted()) {
     const begun = performance.now();
@@ -70,9 +72,10 @@ export async function keepHearing(
       (error) => Object(error),
     );
     if (signal.aborted) return;
-    if (failure && !isHeard) onFailure(failure);
+    if (failure && !isHeard) await onFailure(failure);
     // A service that ends each stream at once must not be asked without a pause.
-    const rest = begun + (failure?.status && failure.status < 500 ? longPause : pause) - performance.now();
+    const usual = failure?.status && failure.status < 500 ? longPause : shortPause;
+    const rest = begun + (pause ?? usual) - performance.now();
     if (rest > 0) await wait(rest, undefined, { signal, ref: false }).catch(() => {});
   }
 }

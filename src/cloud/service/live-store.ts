@@ -7,8 +7,8 @@ import { growth, isTooLarge } from '../../boards/full-boards.ts';
 import { type Accepted, accepted, carriedOutAgain } from '../../model/accepted.ts';
 import { type Change, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
+import { Recent } from '../../model/recent.ts';
 import type { Scene } from '../../model/scene.ts';
-import { Recent } from '../../service/recent.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { type Migrations, risen, type Store } from '../../service/store.ts';
 import { boardPlace } from '../../service/streams.ts';
@@ -95,7 +95,7 @@ class LiveStore {
   readonly #store: Store;
   readonly #now: () => number;
   #waiting: Waiting[] = [];
-  readonly #held = new Recent(mostInMemory, sizeInMemory);
+  readonly #held = new Recent({ size: mostInMemory }, sizeInMemory);
   /** Items with their stills. As long as they are the same ones, their text is, too. */
   readonly #shown = new WeakMap<Shared['items'][number], Shared['items'][number]>();
 

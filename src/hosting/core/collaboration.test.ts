@@ -1,7 +1,7 @@
 // This computer's side of a hosted board, against real hosts and some that are none.
 
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -292,6 +292,35 @@ test('whoever has hosted a board of their own still finds back to that of somebo
   expect(await ilse.client.resume()).toMatchObject({ name: 'Tables', hosting: true });
   await ilse.client.stop();
   expect(await ilse.client.resume()).toMatchObject({ id: before, name: 'Chairs', hosting: false });
+});
+
+test('what a host lacks that was restored from a backup has been deleted by nobody', async () => {
+  const directory = join(folder, 'restored');
+  let own = await start({ directory, port: 0 });
+  const { port } = own;
+  const mara = new Person('mara', { folder: directory, port });
+  const { id } = (await mara.client.host({ name: 'Chairs', user: 'Mara' }))!;
+  const comeBack = async () => {
+    await mara.client.resume();
+    return mara.client.base(id);
+  };
+  const restart = async (from: string, to: string): Promise<void> => {
+    mara.client.leave();
+    await own.close();
+    rmSync(to, { recursive: true, force: true });
+    cpSync(from, to, { recursive: true });
+    own = await start({ directory, port });
+  };
+  await restart(directory, `${directory} before`);
+  expect(await comeBack()).toMatchObject({ items: [] });
+  await mara.send([note('oak')]);
+  await expect.poll(() => mara.of('snapshot').length).toBe(1);
+  mara.client.leave();
+  expect(await comeBack()).toMatchObject({ items: [{ id: 'oak' }] });
+  await restart(`${directory} before`, directory);
+  expect(await comeBack()).toBeUndefined();
+  mara.client.leave();
+  await own.close();
 });
 
 test('films and words arrive over a slow line that breaks all the time', { timeout: 60_000 }, async () => {

@@ -144,13 +144,16 @@ export class Collaboration {
     return board;
   }
 
-  /** How the host had the board; nothing when the application has ended without leaving it. */
+  /**
+   * How the host had the board; nothing when the application has ended without leaving it, or the host has gone back since:
+   * what it lacks then wasn't deleted by anybody.
+   */
   async base(id: string): Promise<Shared | undefined> {
     await this.left;
-    const { board, scene } = fields(await metadata(this.#base));
+    const { board, scene, revision } = fields(await metadata(this.#base));
     // From now on it is older than what the user has seen.
     await rm(this.#base, { force: true });
-    return board === id ? shared(scene as Shared) : undefined;
+    return board === id && Number(revision) <= this.#revision ? shared(scene as Shared) : undefined;
   }
 
   /** The people on the board that was hosted from here last and lies in this file, as long as it still has a host. */
@@ -266,9 +269,9 @@ export class Collaboration {
   /** What is kept of the session lets the user come back. */
   leave(): true {
     const socket = this.#socket;
-    const [board, scene] = [this.session?.board, this.#board];
+    const [board, scene, revision] = [this.session?.board, this.#board, this.#revision];
     if (this.session?.hosting && scene)
-      this.left = replaceFile(this.#base, JSON.stringify({ board, scene })).catch(console.error);
+      this.left = replaceFile(this.#base, JSON.stringify({ board, scene, revision })).catch(console.error);
     this.#media?.stop();
     this.#socket = this.session = this.#member = this.#board = this.#media = this.#run = undefined;
     this.#isHeard = false;
@@ -444,7 +447,10 @@ export class Collaboration {
   async #begun(message: HostMessage & { type: 'snapshot' }): Promise<Omit<HostedBoard, 'hosting'>> {
     // Only the very same run knows what it has carried out.
     const isSame = !!message.run && message.run === this.#run;
-    if (message.revision < this.#revision && this.#board) throw new Error('The host has gone back.');
+    if (message.revision < this.#revision && this.#board) {
+      this.#board = undefined;
+      throw new Error('The host has gone back.');
+    }
     if (this.#unheard.size && !isSame) throw new Error('The host may have carried out some of what was sent.');
     const board = await this.#take(message);
     this.#run = message.run;

@@ -20,10 +20,10 @@ import { boardIsFull } from '../../cloud/routes.ts';
 import { accepted, carriedOutAgain } from '../../model/accepted.ts';
 import { type Change, compare, type Identified, type Shared, shared } from '../../model/changes.ts';
 import { isList, isOneOf, isText } from '../../model/reading.ts';
+import { Recent } from '../../model/recent.ts';
 import type { Scene } from '../../model/scene.ts';
 import { startOf } from '../../model/start-of.ts';
 import { copyNews } from '../../service/copies.ts';
-import { Recent } from '../../service/recent.ts';
 import { isDiskFull } from '../../service/refusal.ts';
 import { Store as Database } from '../../service/store.ts';
 import {
@@ -95,7 +95,7 @@ export class Store {
   #logged = 0;
   /** By member, the media of which parts have come, the last one first. */
   readonly #arriving = new Map<string, readonly string[]>();
-  readonly #held = new Recent<Held>(mostInMemory, ({ written, since }) => written + since);
+  readonly #held = new Recent<Held>({ size: mostInMemory }, ({ written, since }) => written + since);
 
   constructor(directory: string, now: () => number = Date.now, log = longestLog) {
     this.#now = now;

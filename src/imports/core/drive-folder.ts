@@ -3,20 +3,15 @@
 
 import type { OnProgress } from '../../bridge/progress.ts';
 import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
 import { spoken } from '../../core/file-failure.ts';
-import { fields, isList, isText } from '../../model/reading.ts';
 import { type AcquisitionPolicy, acquisitionKind, staysLink } from '../acquisition-policy.ts';
 import { type FileReview, FileReviewError } from '../file-policy.ts';
 import { linkKey } from '../project-links.ts';
+import { type DriveEntry, driveFolder } from '../routes.ts';
 import type { Failure } from '../walk.ts';
 
-/** Further fields of the service stay as they are. */
-export type DriveFile = {
-  readonly id: string;
-  readonly name: string;
-  readonly url: string;
-  readonly size?: unknown;
-  readonly mimeType?: string;
+type DriveFile = Omit<DriveEntry, 'folder'> & {
   /** The names of the folders around it, from the shared one down. */
   readonly relativePath: readonly string[];
 };
@@ -76,12 +71,10 @@ export async function folderProject(
   const known = new Set<string>();
 
   /** Enters what a page of the folder lists. Answers the folders in it. */
-  function enter(entries: readonly unknown[], path: readonly string[]): { url: string; path: string[] }[] {
+  function enter(entries: readonly DriveEntry[], path: readonly string[]): { url: string; path: string[] }[] {
     const folders: { url: string; path: string[] }[] = [];
-    for (const entry of entries) {
-      const { folder, ...file } = entry as DriveFile & { folder?: boolean };
+    for (const { folder, ...file } of entries) {
       const { id, name, url } = file;
-      if (!isText(id) || !isText(name) || !isText(url)) throw new Error('The folder could not be read.');
       if (folder) folders.push({ url, path: [...path, name] });
       else if (known.has(id)) continue;
       else if (inventory.length >= maxFiles)
@@ -104,7 +97,7 @@ export async function folderProject(
       visited.add(key);
       const tokens = new Set<string>();
       for (let pageToken: string | undefined; ; ) {
-        const page = await listing(api, url, pageToken);
+        const page = await ask(api, driveFolder, { body: { url, pageToken } });
         queue.push(...enter(page.entries, above ?? [page.name]));
         const found = `${visited.size} folders checked · ${inventory.length} files found`;
         progress?.({ stage: `Drive: ${found}` });
@@ -138,19 +131,4 @@ export async function folderProject(
     }
   }
   return answer;
-}
-
-async function listing(
-  api: Api,
-  url: string,
-  pageToken: string | undefined,
-): Promise<{ name: string; entries: readonly unknown[]; nextPageToken?: string }> {
-  const answer = await api('/api/assistant/gmail/drive-list', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ url, pageToken }),
-  });
-  const { name, entries, nextPageToken } = fields(await answer.json());
-  if (!isText(name) || !isList(entries)) throw new Error('The folder could not be read.');
-  return { name, entries, ...(isText(nextPageToken) && nextPageToken && { nextPageToken }) };
 }

@@ -100,15 +100,9 @@ export function start(): void {
   installFileDrop();
   installGroupBorders();
   installGroupCommands();
-  const atRest = later(
-    () => import('./at-rest.ts'),
-    ({ installAtRest }) => installAtRest(),
-  );
+  const atRest = later(async () => (await import('./at-rest.ts')).installAtRest());
   commandsOf(atRest, 'report-open');
-  const palette = later(
-    () => import('../../canvas/page/panels/palette.ts'),
-    ({ installPalette }) => installPalette(),
-  );
+  const palette = later(async () => (await import('../../canvas/page/panels/palette.ts')).installPalette());
   commandsOf(palette, 'layers-toggle', 'context-new-layer');
   installGestures(viewportElement(), begin);
   installWheel(viewportElement());
@@ -125,44 +119,32 @@ export function start(): void {
   installSettling();
   installOwnViews();
   installLiveEntry();
-  later(
-    () => import('../../cloud/page/team-controls.ts'),
-    ({ installTeamControls }) => installTeamControls(),
-  );
-  const sharing = later(
-    () => import('../../hosting/page/sharing.ts'),
-    ({ installSharing }) => installSharing(),
-  );
+  later(async () => (await import('../../cloud/page/team-controls.ts')).installTeamControls());
+  const sharing = later(async () => (await import('../../hosting/page/sharing.ts')).installSharing());
   commandsOf(sharing, 'collaborate');
-  later(
-    () => import('../../people/page/board/presence.ts'),
-    ({ installPresence }) => installPresence(),
-  );
-  later(
-    () => import('../../chat/page/mentions/board.ts'),
-    ({ installMentions }) => installMentions(),
-  );
-  const people = later(
-    async () => (await Promise.all([import('../../people/page/board/install.ts'), laterStyle('people')]))[0],
-    ({ installPeople }) => installPeople(),
-  );
+  later(async () => (await import('../../people/page/board/presence.ts')).installPresence());
+  later(async () => (await import('../../chat/page/mentions/board.ts')).installMentions());
+  const people = later(async () => {
+    const [{ installPeople }] = await Promise.all([import('../../people/page/board/install.ts'), laterStyle('people')]);
+    installPeople();
+  });
   commandsOf(people, 'top-profile');
-  const chat = later(
-    () =>
-      Promise.all([
-        import('../../chat/page/panel/board.ts'),
-        import('../../calls/page/install.ts'),
-        laterStyle('chat'),
-      ]),
-    ([{ installBoardChat }, { installCalls }]) => {
-      installCalls();
-      installBoardChat();
-    },
-  );
+  const chat = later(async () => {
+    const [{ installBoardChat }, { installCalls }] = await Promise.all([
+      import('../../chat/page/panel/board.ts'),
+      import('../../calls/page/install.ts'),
+      laterStyle('chat'),
+    ]);
+    installCalls();
+    installBoardChat();
+  });
   commandsOf(chat, 'board-chat-open');
   installTables();
-  later(
-    async () => (await Promise.all([import('../../assistant/page/board/install.ts'), laterStyle('assistant')]))[0],
-    ({ installAssistant }) => installAssistant(),
-  );
+  later(async () => {
+    const [{ installAssistant }] = await Promise.all([
+      import('../../assistant/page/board/install.ts'),
+      laterStyle('assistant'),
+    ]);
+    installAssistant();
+  });
 }

@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
+import pLimit from 'p-limit';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { writeMetadata } from '../../core/json-file.ts';
@@ -19,17 +20,14 @@ export type WidgetLibrary = {
 };
 
 export function widgetLibrary(file: string): WidgetLibrary {
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = pLimit(1);
   /** Reads, changes and writes in one go: of two changes at a time, one would be lost. */
-  const change = (next: (widgets: LibraryWidget[]) => LibraryWidget[]): Promise<true> => {
-    const mine = last.then(async () => {
+  const change = (next: (widgets: LibraryWidget[]) => LibraryWidget[]): Promise<true> =>
+    inTurn(async () => {
       const widgets = next(await list());
       await writeMetadata(file, widgets).catch((error) => Promise.reject(fileFailure(error, 'store your widgets')));
       return true as const;
     });
-    last = mine.catch(() => {});
-    return mine;
-  };
 
   async function list(): Promise<LibraryWidget[]> {
     try {

@@ -1,9 +1,11 @@
 // Pictures of how widgets last looked. They stay on this computer, in a folder that never grows past its limits.
 
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import pLimit from 'p-limit';
 import { fileFailure } from '../../core/file-failure.ts';
+import { replaceFile } from '../../core/json-file.ts';
 
 const largest = 200_000;
 const most = { files: 64, bytes: 12 * 1024 * 1024 };
@@ -16,12 +18,7 @@ export type Snapshots = {
 
 export function snapshotStore(folder: string): Snapshots {
   // Writes follow one another: a picture that is cleared while it is being saved must not come back.
-  let last: Promise<unknown> = Promise.resolve();
-  const inTurn = <T>(write: () => Promise<T>): Promise<T> => {
-    const mine = last.then(write);
-    last = mine.catch(() => {});
-    return mine;
-  };
+  const inTurn = pLimit(1);
   const file = (key: unknown): string => {
     if (typeof key !== 'string' || !key || key.length > 200) throw new Error('Invalid widget thumbnail.');
     return join(folder, `${createHash('sha256').update(key).digest('hex')}.jpg`);
@@ -33,13 +30,9 @@ export function snapshotStore(folder: string): Snapshots {
       if (jpeg.length > largest) throw new Error('Widget thumbnail too large.');
       return inTurn(async () => {
         await mkdir(folder, { recursive: true });
-        try {
-          await writeFile(`${target}.tmp`, jpeg);
-          await rename(`${target}.tmp`, target);
-        } catch (error) {
-          await rm(`${target}.tmp`, { force: true });
+        await replaceFile(target, jpeg).catch((error) => {
           throw fileFailure(error, "store this widget's picture");
-        }
+        });
         await prune(folder);
         return dataUrl(jpeg);
       });

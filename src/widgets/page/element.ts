@@ -275,7 +275,9 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
       if (item.widget === widget || JSON.stringify(item.widget) === JSON.stringify(widget)) return;
       const { presentation } = widget;
       widget = item.widget!;
-      if (!editor) {
+      const isDone = !presentation && widget.presentation;
+      // Whoever writes in it goes on, also when a colleague calls it done.
+      if (!editor || (isDone && !editor.element.contains(document.activeElement))) {
         reset();
         return;
       }

@@ -41,7 +41,7 @@ export function widgetPictures(key: string): Pictures {
       pinned ??= pinnedKept;
     },
     async take(preview) {
-      if (!preview || !seen() || !isWithinWindow(preview.frame)) return;
+      if (!preview || !seen() || !isInSight(preview.frame)) return;
       // One that is under way will do, and a widget that is to stop must wait for it.
       taking ??= takeAs(key, preview)
         .catch(() => {})
@@ -60,7 +60,11 @@ export function widgetPictures(key: string): Pictures {
   };
 }
 
-function isWithinWindow(frame: Element): boolean {
+/** Within the window, and under no panel or menu: the picture would be one of that, with a private message for instance. */
+function isInSight(frame: Element): boolean {
   const { left, top, right, bottom } = frame.getBoundingClientRect();
-  return left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+  if (left < 0 || top < 0 || right > innerWidth || bottom > innerHeight) return false;
+  const parts = [0.02, 0.25, 0.5, 0.75, 0.98];
+  const isBare = (x: number, y: number): boolean => !!document.elementFromPoint(x, y)?.closest('#world');
+  return parts.every((x) => parts.every((y) => isBare(left + x * (right - left), top + y * (bottom - top))));
 }

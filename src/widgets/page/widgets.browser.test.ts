@@ -122,6 +122,22 @@ test('the picture that the user has set shows until the widget runs again', asyn
   expect(await isRunning()).toBe(false);
 });
 
+test('what lies over the board is in no picture of a widget', async () => {
+  const cover = await page.evaluateHandle(() => document.createElement('aside'));
+  await cover.evaluate((panel) => {
+    Object.assign(panel.style, { position: 'fixed', inset: '0 0 0 700px', zIndex: '1000' });
+    document.body.append(panel);
+  });
+  await board.show({ items: [widget({ html: 'Hello', presentation: 'frame' }, { id: 'covered' })] });
+  await press('Resume');
+  await frame.getByText('Hello').waitFor();
+  await page.click('.widget-reference > header', { button: 'right' });
+  await page.getByRole('menuitem', { name: 'Pause' }).click();
+  await page.getByText('Resume').waitFor();
+  expect(await page.getByAltText('Last widget preview').count()).toBe(0);
+  await cover.evaluate((panel) => panel.remove());
+});
+
 test('undo leaves a running widget alone unless it changes its code', async () => {
   await board.show({ items: [widget({ html: 'One', presentation: 'frame' })] });
   await page.hover('.widget-body');
@@ -130,6 +146,16 @@ test('undo leaves a running widget alone unless it changes its code', async () =
   await board.drag({ x: 400, y: 215 }, 50, 0);
   await page.evaluate(() => undoing.undo());
   expect([await undoSteps(), await isRunning()]).toEqual([0, true]);
+});
+
+test('a widget is finished again when that is redone, or done by a colleague', async () => {
+  await board.show({ items: [widget({ html: 'One' })] });
+  await press('Done');
+  await frame.getByText('One').waitFor();
+  await page.evaluate(() => undoing.undo());
+  await page.getByLabel('HTML code').waitFor();
+  await page.evaluate(() => undoing.redo());
+  await page.getByText('Resume').waitFor();
 });
 
 test('another widget of the library takes the place of this one, in one step', async () => {

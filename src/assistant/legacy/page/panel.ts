@@ -37,7 +37,7 @@ export async function openAssistant(hands = boardHands): Promise<void> {
   if (close) return close();
   const panel = make('section', {
     id: 'ai-panel',
-    className: 'assistant-legacy',
+    className: 'vq-panel assistant-legacy',
     ariaLabel: 'Assistant',
     tabIndex: -1,
   });

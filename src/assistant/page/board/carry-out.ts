@@ -20,7 +20,6 @@ import { duplicateSelected } from '../../../canvas/page/commands/duplicate.ts';
 import { dimensions } from '../../../canvas/page/commands/import.ts';
 import { changes, type Shared } from '../../../model/changes.ts';
 import { layerBranch } from '../../../model/layers.ts';
-import { annotationBounds, groupBounds, itemBounds } from '../../../model/layout.ts';
 import { demand, isOneOf } from '../../../model/reading.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Rect, Scene, Size } from '../../../model/scene.ts';
@@ -34,6 +33,7 @@ import { actionRow, commandControls, type KindOf } from '../../plan/actions.ts';
 import { applyLayout, type LayoutResult } from '../../plan/arrangement.ts';
 import { applyCreations } from '../../plan/created.ts';
 import { type EditAction, editKinds } from '../../plan/edit-check.ts';
+import { boxesOf } from '../../plan/free-place.ts';
 import { type PlanIdentity, refreshAssistantState, stale } from '../../plan/identity.ts';
 import { applyObjectEdits } from '../../plan/object-edits.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
@@ -108,11 +108,7 @@ async function sizesOf(actions: readonly Action[]): Promise<Map<string, Size>> {
 /** What has come to the board since, and with it the groups that it lies in. */
 function added(before: Shared): Rect[] {
   const { items, groups, annotations } = changes(before, standing());
-  return [
-    ...items.added.map(itemBounds),
-    ...groups.added.map((group) => groupBounds(scene, group)),
-    ...annotations.added.filter(({ parent }) => !parent).map(annotationBounds),
-  ];
+  return boxesOf(scene, { items: items.added, groups: groups.added, annotations: annotations.added });
 }
 
 /** The view goes to what has come, unless the user is at work elsewhere: then he is told where it is. */

@@ -6,12 +6,12 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { centerPoint } from '../../../canvas/page/board/camera.ts';
 import { assets, boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
 import { admission, dimensions, lanes } from '../../../canvas/page/commands/import.ts';
-import { annotationBounds, bounds, groupBounds, itemBounds } from '../../../model/layout.ts';
+import { bounds } from '../../../model/layout.ts';
 import type { Point, Scene, Size } from '../../../model/scene.ts';
-import { withSceneIndex } from '../../../model/scene-index.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
 import type { ImportedFile, ImportResult } from '../../imported.ts';
+import { boxesOf } from '../../plan/free-place.ts';
 import { placeImported } from '../../plan/placement.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
 
@@ -85,15 +85,8 @@ async function prepared(brought: ImportResult): Promise<{ result: ImportResult; 
 
 /** Right of all there is, at its top; nothing on an empty board. */
 function besideAll(): Point | undefined {
-  const { items, groups, annotations } = scene;
-  if (!items.length && !groups.length && !annotations.length) return undefined;
-  const { x, y, w } = withSceneIndex(scene, () =>
-    bounds([
-      ...items.map(itemBounds),
-      ...groups.map((group) => groupBounds(scene, group)),
-      // Others lie on an item, and are measured in its size.
-      ...annotations.filter(({ parent }) => !parent).map(annotationBounds),
-    ]),
-  );
+  const boxes = boxesOf(scene);
+  if (!boxes.length) return undefined;
+  const { x, y, w } = bounds(boxes);
   return { x: x + w + 160, y };
 }

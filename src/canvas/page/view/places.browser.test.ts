@@ -38,8 +38,17 @@ test('whoever looks closer and steps back sees the whole board again', async () 
   for (const z of [...steps, ...steps.toReversed()]) {
     await page.evaluate((z) => boardCamera.moveCamera({ x: 0, y: 0, z }), z);
     await board.frame();
+    const missing = await page.evaluate((z) => {
+      const isInView = ({ left, top }: CSSStyleDeclaration): boolean =>
+        Number.parseFloat(left) * z < innerWidth && Number.parseFloat(top) * z < innerHeight;
+      return [...document.querySelectorAll<HTMLElement>('.reference')].filter(
+        ({ style }) => style.display === 'none' && isInView(style),
+      ).length;
+    }, z);
+    expect(missing).toBe(0);
   }
-  expect(await visible('.reference')).toBe(2000);
+  // What lies around the view comes in its turn.
+  await expect.poll(() => visible('.reference')).toBe(2000);
 });
 
 declare const boardCamera: typeof import('../board/camera.ts');

@@ -29,12 +29,13 @@ let covered: Rect = { x: 0, y: 0, w: 0, h: 0 };
 const many = 600;
 /** Of those that have left the view, so many go in a frame. */
 const some = 100;
+/** So many come near in a frame beside those that may come into view next. */
+const ahead = 250;
 
 /** An element takes part again. */
 export const cameNear = announcement<HTMLElement>();
 
 export function installPlaces(): void {
-  const show = { draw: showNear };
   const hide = {
     draw(): void {
       if (leaveFar(some)) hideSoon();
@@ -198,14 +199,22 @@ function narrow(): void {
   covered = { x, y, w: right - x, h: bottom - y };
 }
 
+const show = { draw: showNear };
+
+/** Whoever steps back from a full board has thousands come near, and in one frame they would take as long as five. */
 function showNear(): void {
   look();
+  const next = around(0.2);
+  let room = ahead;
   for (const element of away) {
-    if (isAway(places.get(element)!)) continue;
+    const place = places.get(element)!;
+    if (isAway(place)) continue;
+    if (isAway(place, next) && room-- <= 0) continue;
     away.delete(element);
     element.style.display = '';
     cameNear.tell(element);
   }
+  if (room < 0) nextFrame(show);
 }
 
 /** How many elements take part now. */
@@ -232,14 +241,9 @@ function hide(element: HTMLElement): void {
   element.style.display = 'none';
 }
 
-function isAway({ box: { x, y, w, h, rotation }, stays }: Place): boolean {
+function isAway({ box: { x, y, w, h, rotation }, stays }: Place, area = covered): boolean {
   if (stays) return false;
   // However it is turned, it stays within its diagonal.
   const room = rotation ? Math.hypot(w, h) / 2 : 0;
-  return (
-    x - room > covered.x + covered.w ||
-    y - room > covered.y + covered.h ||
-    x + w + room < covered.x ||
-    y + h + room < covered.y
-  );
+  return x - room > area.x + area.w || y - room > area.y + area.h || x + w + room < area.x || y + h + room < area.y;
 }

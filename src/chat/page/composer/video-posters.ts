@@ -1,6 +1,8 @@
 // How videos look that were attached in this page: their shape and a picture, so that a message that was just sent has
 // them before its video is loaded.
 
+import { Recent } from '../../../model/recent.ts';
+
 export type Poster = {
   /** Width by height. */
   readonly ratio: string;
@@ -9,18 +11,11 @@ export type Poster = {
 };
 
 /** By the ids of their files. */
-const posters = new Map<string, Poster>();
-const most = 64;
+const posters = new Recent<Poster>({ entries: 64 });
 /** In pixels, on either side. */
 const largest = 640;
 
 export const posterOf = (fileId: string): Poster | undefined => posters.get(fileId);
-
-function keep(fileId: string, poster: Poster): void {
-  posters.delete(fileId);
-  posters.set(fileId, poster);
-  if (posters.size > most) posters.delete(posters.keys().next().value!);
-}
 
 /** Takes a picture of a video a quarter of the way through it. */
 export function keepPoster(fileId: string, player: HTMLVideoElement): void {
@@ -31,7 +26,7 @@ export function keepPoster(fileId: string, player: HTMLVideoElement): void {
       if (!width || !height) return;
       const ratio = `${width} / ${height}`;
       player.style.aspectRatio = ratio;
-      keep(fileId, { ratio });
+      posters.set(fileId, { ratio });
       player.addEventListener(
         'seeked',
         () => {
@@ -40,7 +35,7 @@ export function keepPoster(fileId: string, player: HTMLVideoElement): void {
           Object.assign(canvas, { width: Math.round(width * scale), height: Math.round(height * scale) });
           try {
             canvas.getContext('2d')!.drawImage(player, 0, 0, canvas.width, canvas.height);
-            keep(fileId, { ratio, poster: canvas.toDataURL('image/jpeg', 0.85) });
+            posters.set(fileId, { ratio, poster: canvas.toDataURL('image/jpeg', 0.85) });
           } catch {
             // Its shape alone will do.
           }

@@ -1,14 +1,14 @@
 // Emoji within texts: drawn with the application's own colour font, so that they look the same on every computer, and
 // those of the workspace as small pictures.
 
+import { Recent } from '../../../model/recent.ts';
 import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
 import { customEmoji, customName, cutAtCustom } from '../../custom-emoji.ts';
 import { emojiStyle } from './style.ts';
 
-/** By their names; the one that was loaded first goes first. */
-const pictures = new Map<string, Promise<string>>();
-const mostPictures = 100;
+/** By their names. */
+const pictures = new Recent<Promise<string>>({ entries: 100 });
 
 /** Another member has signed in. */
 export const forgetEmoji = (): void => pictures.clear();
@@ -16,7 +16,6 @@ export const forgetEmoji = (): void => pictures.clear();
 function pictureOf(name: string): Promise<string> {
   const known = pictures.get(name);
   if (known) return known;
-  for (const oldest of pictures.keys()) if (pictures.size >= mostPictures) pictures.delete(oldest);
   const picture = call(board.chat('emoji-image', { name })).then(({ image }) => image);
   pictures.set(name, picture);
   // The next wish tries again.

@@ -1,14 +1,17 @@
 // The form with which a member adds an emoji to the workspace.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { byteLimit } from '../../../model/byte-limit.ts';
 import { dataUrl } from '../../../page/data-url.ts';
 import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
 import { largestFile, largestSide } from '../../custom-emoji.ts';
 
+const limit = byteLimit(largestFile);
+
 /** The picture drawn anew, without whatever else its file holds. */
 async function readPicture(file: File | undefined): Promise<string> {
-  if (!file || file.size >= largestFile) throw new Error('Choose a PNG under 128 KB.');
+  if (!file || file.size >= largestFile) throw new Error(`Choose a PNG under ${limit}.`);
   const picture = await createImageBitmap(file).catch((cause) => {
     throw new Error('Could not read image.', { cause });
   });
@@ -24,7 +27,7 @@ async function readPicture(file: File | undefined): Promise<string> {
 }
 
 export function uploadForm({ added, cancelled }: { added(): void; cancelled(): void }): HTMLFormElement {
-  const hint = 'Square transparent PNG, under 128 KB, up to 512 × 512. Shared with your team.';
+  const hint = `Square transparent PNG, under ${limit}, up to ${largestSide} × ${largestSide}. Shared with your team.`;
   const name = make('input', {
     ...{ type: 'text', placeholder: 'Unique emoji name', ariaLabel: 'Unique emoji name', required: true },
     ...{
@@ -34,7 +37,7 @@ export function uploadForm({ added, cancelled }: { added(): void; cancelled(): v
       autocomplete: 'off',
     },
   });
-  const label = 'Square transparent PNG under 128 KB';
+  const label = `Square transparent PNG under ${limit}`;
   const file = make('input', { type: 'file', accept: 'image/png', ariaLabel: label, title: label });
   const note = make('p', { className: 'hint', role: 'status' }, hint);
   const cancel = make('button', { type: 'button', className: 'small' }, 'Cancel');

@@ -5,7 +5,7 @@ import { isolated } from '../../../model/isolated.ts';
 import { askPlace } from '../ask-chat.ts';
 import '../../../chrome/page/image-surfaces.ts';
 import pLimit from 'p-limit';
-import { keepLatest } from '../../../media/keep-latest.ts';
+import { Recent } from '../../../model/recent.ts';
 import { make } from '../../../page/elements.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
 import type { Attachment } from '../../messages.ts';
@@ -15,9 +15,7 @@ import { type ChatContext, context } from '../state.ts';
 /** In pixels, from the view: so near a picture or a video is asked for. */
 export const near = 240;
 /** The size is that of their addresses, in characters. */
-const mostKept = { entries: 32, size: 16 * 1024 * 1024 };
-
-const kept = new Map<string, string>();
+const kept = new Recent<string>({ entries: 32, size: 16 * 1024 * 1024 }, ({ length }) => length);
 const running = new Map<string, Promise<string>>();
 const inLane = pLimit(3);
 
@@ -85,10 +83,7 @@ function preview(key: string, place: ChatContext, { id }: Attachment): Promise<s
   const job = inLane(() => askPlace('preview', place, { id }));
   running.set(key, job);
   job.then(
-    (address) => {
-      kept.set(key, address);
-      keepLatest(kept, mostKept, ({ length }) => length);
-    },
+    (address) => kept.set(key, address),
     () => {},
   );
   void job.finally(() => running.delete(key)).catch(() => {});

@@ -2,6 +2,7 @@
 // of others. The panel has them read again at every news, and now and then in case one was missed.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { Recent } from '../../../model/recent.ts';
 import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { emptyPage, extended, meets, refreshed, revised, shortened } from '../../message-pages.ts';
@@ -25,7 +26,6 @@ import {
 const [pause, hiddenPause] = [30_000, 60_000];
 /** That many pages are read to close a gap while the user reads above it. */
 const mostBetween = 4;
-const mostRemembered = 30;
 /** A conversation may be open for weeks. Whoever looks for an old message has fewer read on the way. */
 const mostLoaded = 3000;
 /** What the service answers at once. */
@@ -36,8 +36,8 @@ export let main: MessagePage = emptyPage;
 export let thread: MessagePage = emptyPage;
 /** The message that they reply to; it may be older than what is loaded. */
 export let root: Message | undefined;
-/** Pages of other conversations, the one left last at the end. */
-export const remembered = new Map<string, MessagePage>();
+/** Pages of other conversations. */
+export const remembered = new Recent<MessagePage>({ entries: 30 });
 
 /** The user has scrolled up: what stands there must not go. */
 let isReadingAbove = false;
@@ -52,19 +52,13 @@ let timer = 0;
 
 contextChanged.hear((before) => {
   clearTimeout(timer);
-  if (before) remember(before.id, main);
+  if (before && main.messages.length) remembered.set(before.id, main);
   main = (context && remembered.get(context.id)) ?? emptyPage;
   thread = emptyPage;
   root = undefined;
   pagesChanged.tell();
 });
 refreshWanted.hear(() => void refresh());
-
-function remember(id: string, page: MessagePage): void {
-  remembered.delete(id);
-  if (page.messages.length) remembered.set(id, page);
-  for (const oldest of remembered.keys()) if (remembered.size > mostRemembered) remembered.delete(oldest);
-}
 
 /** After another account has signed in. */
 export function forgetPages(): void {

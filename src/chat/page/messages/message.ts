@@ -12,7 +12,7 @@ import { openProfile } from '../../../people/page/profile.ts';
 import { validGif } from '../../gifs.ts';
 import type { Message } from '../../messages.ts';
 import { sharedLinks } from '../../shared-links.ts';
-import { deliver, takeBack } from '../composer/outgoing.ts';
+import { deliver, type LocalMessage, takeBack } from '../composer/outgoing.ts';
 import { decorateEmoji } from '../emoji/text.ts';
 import { gifPicture } from '../gifs/picture.ts';
 import { isOnline } from '../inbox.ts';
@@ -24,13 +24,7 @@ import { openThread } from './loaded.ts';
 import { type ReactionRow, reactionRow } from './reaction-row.ts';
 
 /** A message, or one that is still on its way. */
-export type Shown = Message & {
-  readonly localOnly?: boolean;
-  readonly inFlight?: boolean;
-  readonly failed?: boolean;
-  readonly reason?: string;
-  readonly isRefused?: boolean;
-};
+export type Shown = Message & Partial<Omit<LocalMessage, keyof Message>>;
 export type MessageRow = {
   readonly element: HTMLElement;
   /** What it shows. */

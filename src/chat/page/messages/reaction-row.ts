@@ -1,5 +1,6 @@
 // The reactions below a message. Each has its button as long as somebody reacts so.
 
+import { Recent } from '../../../model/recent.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
@@ -11,15 +12,12 @@ import { react } from './own-changes.ts';
 
 export type ReactionRow = { readonly element: HTMLElement; draw(reactions: readonly Reaction[]): void };
 
-/** By message: the emoji in the order in which they came. The message drawn last is at the end. */
-const orders = new Map<string, string[]>();
-const mostOrders = 1000;
+/** By message: the emoji in the order in which they came. */
+const orders = new Recent<string[]>({ entries: 1000 });
 
 function orderOf(id: string): string[] {
   const order = orders.get(id) ?? [];
-  orders.delete(id);
   orders.set(id, order);
-  if (orders.size > mostOrders) orders.delete(orders.keys().next().value!);
   return order;
 }
 

@@ -11,7 +11,7 @@ import { hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { isKeyboardFree } from '../../../page/keyboard.ts';
 import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
-import { conversationName, unreadInAll } from '../../naming.ts';
+import { conversationName, unreadFor } from '../../naming.ts';
 import { outgoingChanged, unsentPlaces } from '../composer/outgoing.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
 import { conversations, inboxChanged, inboxMember, readInbox } from '../inbox.ts';
@@ -45,7 +45,7 @@ export function installBoardChat(): void {
   const button = byId('board-chat-open');
   addCommand('board-chat-open', open);
   const draw = (): void => {
-    const unread = unreadInAll(conversations);
+    const unread = unreadFor(conversations, 'direct', undefined);
     const unsent = [...unsentPlaces().values()].map((place) => isolated(conversationName(place, inboxMember)));
     button.classList.toggle('has-unread', unread + unsent.length > 0);
     const news = [unread && `${unread} unread`, unsent.length && `not sent: ${unsent.join(', ')}`].filter(Boolean);

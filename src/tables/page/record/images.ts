@@ -2,7 +2,7 @@
 // page only has small pictures of those that it shows, for a while.
 
 import pLimit from 'p-limit';
-import { keepLatest } from '../../../media/keep-latest.ts';
+import { Recent } from '../../../model/recent.ts';
 import type { AskTeam, ImagePlace } from '../../changes/requests.ts';
 import { place, state } from '../state/tables.ts';
 
@@ -10,8 +10,7 @@ import { place, state } from '../state/tables.ts';
 const limits = { entries: 32, size: 8 * 1024 * 1024, age: 30_000 };
 
 type Picture = { readonly url: string; readonly time: number };
-/** The oldest first. */
-const pictures = new Map<string, Picture>();
+const pictures = new Recent<Picture>(limits, ({ url }) => url.length);
 let scope = '';
 
 const inLane = pLimit(2);
@@ -40,7 +39,7 @@ export async function readImage(of: ImagePlace, photoId: string, isWanted = () =
   return inLane(async () => {
     if (!isWanted()) return undefined;
     const { url } = await ask('tables-photo-read', { ...of, photoId });
-    if (keyOf(of, photoId) === key) remember(key, url);
+    if (keyOf(of, photoId) === key) pictures.set(key, { url, time: Date.now() });
     return url;
   });
 }
@@ -52,9 +51,3 @@ export const forgetImage = (of: ImagePlace, photoId: string): void => void pictu
 
 /** Boards that aren't online refuse, and say why. */
 export const ask: AskTeam = (action, ...data) => (place!.askTeam ?? (place!.ask as AskTeam))(action, ...data);
-
-function remember(key: string, url: string): void {
-  pictures.delete(key);
-  pictures.set(key, { url, time: Date.now() });
-  keepLatest(pictures, limits, (picture) => picture.url.length);
-}

@@ -78,4 +78,4 @@ export function sourceCard<Status extends Linked>(
   return source;
 }
 
-export const note = (text: string): HTMLElement => make('p', { className: 'assistant-note' }, text);
+export const note = (text: string): HTMLElement => make('p', { className: 'hint' }, text);
