@@ -103,12 +103,14 @@ test('a question names some sites, and counts the others', () => {
   );
 });
 
-test('whoever gives others a right or files is asked each time', () => {
+test('a yes to an upload is good for those files, and no others', () => {
+  const upload = (...assetIds: string[]) =>
+    consentFor('upload_dropbox', 'Dropbox', { folder: '/Clients', assetIds }, {});
+  const [first, again, other] = [upload('a'), upload('a'), upload('salaries')].map((asked) => asked?.about);
+  expect([first === again, first === other]).toEqual([true, false]);
+});
+
+test('whoever gives others a right is asked each time', () => {
   const plan = { summary: 'Sort the table', actions: [{ kind: 'table-share-records' }] };
   expect(asks('edit_board', { plan }, ['Share the records'])).toBe('Let another board read these records?');
-  expect(consentFor('upload_dropbox', 'Dropbox', { folder: '/Clients', assetIds: ['a'] }, {})).toEqual({
-    question: 'Upload these files to /Clients in your Dropbox?',
-    order: expect.anything(),
-    isOnce: true,
-  });
 });

@@ -102,7 +102,7 @@ function asked(
 ): Consent | undefined {
   switch (tool) {
     case 'upload_dropbox':
-      return forUpload(String(args['folder'] ?? ''));
+      return forUpload(String(args['folder'] ?? ''), args['assetIds']);
     case 'open_board':
       return forBoard(jobs, String(args['boardKey'] ?? ''));
     case 'edit_board':
@@ -117,11 +117,12 @@ const named = (names: string, after = ''): RegExp =>
   new RegExp(`(?<![\\p{L}\\p{N}_.@-])(?:${names})(?![\\p{L}\\p{N}_-]|\\.[\\p{L}\\p{N}]${after})`, 'giu');
 const escaped = (name: string): string => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 
-function forUpload(given: string): Consent {
+function forUpload(given: string, files: unknown): Consent {
   const path = given.replace(/\/+$/, '');
   return {
     question: `Upload these files to ${path || 'the top'} in your Dropbox?`,
-    // Others may read that folder: his yes is good for the files that he was told of, and no others.
+    // Others may read that folder: his yes is good for the files that he was told of.
+    about: `${JSON.stringify(files)} in ${path.toLowerCase()}`,
     ...(path && { order: { thing: named(`(?<!\\/)${escaped(path)}`, '|\\/[^\\s]') }, isOnce: true }),
   };
 }
