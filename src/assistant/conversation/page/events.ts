@@ -3,6 +3,7 @@
 
 import type { Failure } from '../copy.ts';
 import type { Events } from '../requests.ts';
+import { sse } from '../sse.ts';
 import { ask, reach } from './ask.ts';
 import { forgetDrafts, saveMissed, showDraft } from './composer/drafts.ts';
 import { refreshConnections } from './connections.ts';
@@ -73,18 +74,7 @@ export async function followEvents(first: ReturnType<typeof connect>): Promise<n
 
 async function listen(stream: Response | undefined): Promise<void> {
   if (!stream?.ok || !stream.body) throw new Error(`The events answered ${stream?.status}.`);
-  let text = '';
-  for await (const part of stream.body.pipeThrough(new TextDecoderStream())) {
-    // What is there already holds no end: a conversation with pictures comes in hundreds of parts.
-    let searched = Math.max(0, text.length - 1);
-    text += part;
-    for (let end = text.indexOf('\n\n', searched); end >= 0; end = text.indexOf('\n\n', searched)) {
-      const line = /^data: (.*)$/m.exec(text.slice(0, end));
-      text = text.slice(end + 2);
-      searched = 0;
-      if (line) hear(JSON.parse(line[1]!));
-    }
-  }
+  for await (const event of sse(stream.body)) hear(event as { type: keyof Events });
 }
 
 type Handlers = { [Name in keyof Events]: (event: Events[Name]) => void };

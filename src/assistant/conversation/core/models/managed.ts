@@ -5,9 +5,10 @@ import type { Api } from '../../../../cloud/core/api.ts';
 import { ask } from '../../../../cloud/core/ask.ts';
 import { type Fields, fields } from '../../../../model/reading.ts';
 import { assistantRoutes } from '../../../routes.ts';
+import { sse } from '../../sse.ts';
 import type { ActiveRun, Managed } from '../parts.ts';
 import { type Model, responsesRequest } from './model.ts';
-import { readChatResponse, sse, textOf } from './response-stream.ts';
+import { readChatResponse, textOf } from './response-stream.ts';
 
 /** By which the service knows the tiers. */
 const kindOf = ({ basic, narrow }: ActiveRun) => (basic ? 'basic' : narrow ? 'narrow' : 'main');

@@ -5,9 +5,10 @@ import { type Fields, fields, isText } from '../../../../model/reading.ts';
 import { type Provider, type ProviderKey, providerHeaders, providerOrigins } from '../../../core/provider-keys.ts';
 import { anthropicRequest, anthropicResponse } from '../../../messages-form.ts';
 import { hasNoThoughts, withoutKey } from '../../../provider-refusals.ts';
+import { sse } from '../../sse.ts';
 import type { ActiveRun } from '../parts.ts';
 import { type Model, responsesRequest } from './model.ts';
-import { ModelFailure, readChatResponse, sse, textOf } from './response-stream.ts';
+import { ModelFailure, readChatResponse, textOf } from './response-stream.ts';
 
 const attempts = 3;
 /** In seconds. A provider that wants a longer wait is told to the user. */

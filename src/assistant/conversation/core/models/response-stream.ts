@@ -2,21 +2,6 @@
 
 import { type Fields, fields, isList, isText } from '../../../../model/reading.ts';
 
-/** One value for each event of a stream of server-sent events. */
-export async function* sse(body: AsyncIterable<Uint8Array>): AsyncGenerator<unknown> {
-  const decoder = new TextDecoder();
-  let rest = '';
-  for await (const chunk of body) {
-    const events = (rest + decoder.decode(chunk, { stream: true })).split(/\r?\n\r?\n/);
-    rest = events.pop()!;
-    for (const event of events) {
-      const lines = event.split(/\r?\n/).filter((line) => line.startsWith('data:'));
-      const data = lines.map((line) => line.slice(5).trimStart()).join('\n');
-      if (data && data !== '[DONE]') yield JSON.parse(data);
-    }
-  }
-}
-
 /** What the model has said itself, so that nobody takes it for a lost connection. */
 export class ModelFailure extends Error {
   readonly isFinal = true;
