@@ -1,14 +1,20 @@
-// The File and the More menu of the title bar, with their submenus. Rows with an id are the page's own buttons;
-// rows with data-native-action press the button of that id, and show how that one stands each time they open.
+// The File and the More menu of the title bar, with their submenus, and that of the tool rail. Rows with an id are the
+// page's own buttons; rows with data-native-action press the button of that id, and show how that one stands each time
+// they open.
 
 import { byId, findBesideBoard, make } from '../../page/elements.ts';
 import { putWithin } from '../../page/floating.ts';
 import { icon } from '../../page/icons.ts';
 
-type Menu = { readonly element: HTMLElement; readonly trigger: HTMLElement; place(): void };
+type Menu = {
+  readonly element: HTMLElement;
+  readonly trigger: HTMLElement;
+  /** Called each time that it opens. */
+  place(): void;
+};
 type Submenu = { readonly panel: HTMLElement; readonly toggle: HTMLElement };
 
-let menus: readonly Menu[] = [];
+const menus: Menu[] = [];
 let shown: Menu | undefined;
 let submenu: Submenu | undefined;
 
@@ -29,17 +35,11 @@ export function installMenus(): void {
       putWithin(more.element, button.right - more.element.offsetWidth, button.bottom + 8);
     },
   };
-  menus = [file, more];
-
-  for (const menu of menus) {
-    menu.trigger.addEventListener('click', () => (shown === menu ? close() : show(menu)));
-    menu.element.addEventListener('click', (event) => choose(menu, event), true);
+  for (const menu of [file, more]) {
+    addMenu(menu);
     menu.element.addEventListener('pointerover', ({ target }) => {
       const row = (target as Element).closest('.vq-menu-row');
       if (row && !row.closest('.vq-menu-sub')) closeSubmenu();
-    });
-    menu.element.addEventListener('focusout', ({ relatedTarget: next }) => {
-      if (next instanceof Node && !menu.element.contains(next) && next !== menu.trigger) close();
     });
     for (const wrapper of menu.element.querySelectorAll('.vq-menu-sub')) installSubmenu(wrapper);
   }
@@ -61,6 +61,15 @@ export function installMenus(): void {
   });
   // Before the board's keys: Escape would also clear the selection.
   addEventListener('keydown', leave, true);
+}
+
+export function addMenu(menu: Menu): void {
+  menus.push(menu);
+  menu.trigger.addEventListener('click', () => (shown === menu ? close() : show(menu)));
+  menu.element.addEventListener('click', (event) => choose(menu, event), true);
+  menu.element.addEventListener('focusout', ({ relatedTarget: next }) => {
+    if (next instanceof Node && !menu.element.contains(next) && next !== menu.trigger) close();
+  });
 }
 
 /** A further entry at the end of the More menu, for features that not everyone has. */
@@ -85,7 +94,8 @@ function show(menu: Menu): void {
   firstRow(menu.element)?.focus();
 }
 
-function close(): void {
+/** Whichever is open. */
+export function close(): void {
   closeSubmenu();
   if (!shown) return;
   const { element, trigger } = shown;

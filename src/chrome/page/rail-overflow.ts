@@ -3,6 +3,7 @@
 import { make } from '../../page/elements.ts';
 import { putWithin } from '../../page/floating.ts';
 import { nextFrame } from '../../page/frames.ts';
+import { addMenu, close as closeMenu } from './menus.ts';
 
 const overflowing = '[data-tool], #layers-toggle, #group, #snip, #undo, #redo, #fit';
 
@@ -38,50 +39,32 @@ export function installRailOverflow(): void {
     }
   }
 
-  function open(): void {
-    menu.replaceChildren(...waiting.map(row));
-    menu.hidden = false;
-    more.ariaExpanded = 'true';
-    const { right, top } = more.getBoundingClientRect();
-    putWithin(menu, right + 8, top);
-    menu.querySelector('button')?.focus();
-  }
-  function close(): void {
-    menu.hidden = true;
-    more.ariaExpanded = 'false';
-  }
+  const close = (): void => {
+    if (!menu.hidden) closeMenu();
+  };
   function row(tool: HTMLButtonElement): HTMLButtonElement {
     const { shortcut } = tool.dataset;
-    const label = make('span', { className: 'vq-menu-label' }, tool.ariaLabel!);
-    const entry = make('button', { className: 'vq-menu-row', type: 'button', role: 'menuitem' });
-    entry.append(tool.querySelector('svg')!.cloneNode(true), label, ...(shortcut ? [make('kbd', {}, shortcut)] : []));
-    entry.disabled = tool.disabled;
-    entry.addEventListener('click', ({ detail }) => {
-      close();
-      if (!detail) more.focus();
-      tool.click();
-    });
-    return entry;
+    return make(
+      'button',
+      {
+        ...{ className: 'vq-menu-row', type: 'button', role: 'menuitem', disabled: tool.disabled },
+        onclick: () => tool.click(),
+      },
+      tool.querySelector('svg')!.cloneNode(true),
+      make('span', { className: 'vq-menu-label' }, tool.ariaLabel!),
+      ...(shortcut ? [make('kbd', {}, shortcut)] : []),
+    );
   }
 
-  more.addEventListener('click', () => (menu.hidden ? open() : close()));
-  addEventListener('pointerdown', ({ target }) => {
-    if (!menu.contains(target as Node) && !more.contains(target as Node)) close();
-  });
-  addEventListener('blur', close);
-  addEventListener(
-    'keydown',
-    (event) => {
-      if (menu.hidden || (event.key !== 'Escape' && event.key !== 'Tab')) return;
-      close();
-      more.focus();
-      // Tab moves on from there.
-      if (event.key === 'Tab') return;
-      event.preventDefault();
-      event.stopPropagation();
+  addMenu({
+    element: menu,
+    trigger: more,
+    place() {
+      menu.replaceChildren(...waiting.map(row));
+      const { right, top } = more.getBoundingClientRect();
+      putWithin(menu, right + 8, top);
     },
-    true,
-  );
+  });
   const work = { draw: fit };
   const fitSoon = (): void => nextFrame(work);
   addEventListener('resize', () => {
