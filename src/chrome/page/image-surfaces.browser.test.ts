@@ -1,12 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
 import { serveMedia } from '../../../tests/media.ts';
-import { openPage } from '../../../tests/page.ts';
+import { openPage, prepare } from '../../../tests/page.ts';
 import type { RetryImage } from './image-surfaces.ts';
 
 const good = 'http://pelmedia.localhost/test/three-colors.gif';
 const bad = 'http://pelmedia.localhost/test/missing.png';
 
-const page = await openPage(import.meta.url, { surfaces: './image-surfaces.ts' }, { markup: '<main></main>' });
+declare const dialogs: typeof import('./dialogs.ts');
+
+const modules = { surfaces: './image-surfaces.ts', dialogs: './dialogs.ts' };
+const page = await openPage(import.meta.url, modules, { markup: '<main></main>' });
+await prepare(page, () => dialogs.installDialogDismiss());
 await serveMedia(page);
 beforeEach(() => page.evaluate(() => document.querySelector('main')!.replaceChildren()));
 

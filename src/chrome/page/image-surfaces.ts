@@ -149,10 +149,6 @@ function open({
   image.addEventListener('error', () => {
     if (!waiting) say('Could not load this image.', true);
   });
-  dialog.addEventListener('click', ({ target, clientX: x, clientY: y }) => {
-    const { left, right, top, bottom } = dialog.getBoundingClientRect();
-    if (target === dialog && (x < left || x > right || y < top || y > bottom)) dialog.close();
-  });
   dialog.addEventListener('close', () => {
     run++;
     dialog.remove();
