@@ -4,7 +4,7 @@
 
 import { byId, findBesideBoard, make } from '../../page/elements.ts';
 import { putWithin } from '../../page/floating.ts';
-import { icon } from '../../page/icons.ts';
+import { type IconName, icon } from '../../page/icons.ts';
 
 type Menu = {
   readonly element: HTMLElement;
@@ -73,15 +73,15 @@ export function addMenu(menu: Menu): void {
 }
 
 /** A further entry at the end of the More menu, for features that not everyone has. */
-export function addMenuEntry(id: string, label: string, action: () => void): void {
-  const text = make('span', { className: 'vq-menu-label' }, label);
+export function addMenuEntry(id: string, label: string, action: () => void, picture: IconName = 'settings') {
   const row = make(
     'button',
-    { id, className: 'vq-menu-row', type: 'button', role: 'menuitem', onclick: action },
-    icon('settings'),
-    text,
+    { id, className: 'vq-menu-row', type: 'button', role: 'menuitem', title: label, onclick: action },
+    icon(picture),
+    make('span', { className: 'vq-menu-label' }, label),
   );
   document.querySelector('#header-controls > .vq-menu-group:last-child')!.append(row);
+  return row;
 }
 
 function show(menu: Menu): void {

@@ -58,17 +58,19 @@ export type FaultLine = HTMLElement & {
   say(error: unknown): void;
   /** Does what a button asks for, which can't be pressed again meanwhile. Answers whether all went well. */
   attempt(work: () => unknown, button?: HTMLButtonElement): Promise<boolean>;
+  /** One that does so by itself. */
+  button(label: string, work: () => unknown): HTMLButtonElement;
 };
 
 /** A line for what went wrong, at the end of what it is about. */
-export function faultLine(): FaultLine {
-  const line = make('p', { className: 'field-error', role: 'alert', hidden: true });
+export function faultLine(text = ''): FaultLine {
+  const line = make('p', { className: 'field-error', role: 'alert', hidden: !text }, text);
   const write = (text: string): void => {
     line.textContent = text;
     line.hidden = !text;
     if (text) line.scrollIntoView({ block: 'nearest' });
   };
-  return Object.assign(line, {
+  const fault: FaultLine = Object.assign(line, {
     say: (error: unknown) => write(sentence(error)),
     async attempt(work: () => unknown, button?: HTMLButtonElement) {
       if (button) button.disabled = true;
@@ -76,5 +78,7 @@ export function faultLine(): FaultLine {
       if (button) button.disabled = false;
       return isDone;
     },
+    button: (label: string, work: () => unknown) => button(label, (pressed) => fault.attempt(work, pressed)),
   });
+  return fault;
 }

@@ -47,14 +47,13 @@ export function openProfile(id: string, place: Place): void {
       const fault = faultLine();
       const head = make('div', { className: 'profile-head' }, avatar(profile), name);
       for (const write of writers) {
-        const message = make('button', { type: 'button' }, 'Message');
-        message.addEventListener('click', async () => {
-          let show: (() => void) | undefined;
-          if (!(await fault.attempt(async () => void (show = await write(id)), message)) || !dialog.open) return;
+        const message = async (): Promise<void> => {
+          const show = await write(id);
+          if (!dialog.open) return;
           dialog.close();
-          show?.();
-        });
-        head.append(message);
+          show();
+        };
+        head.append(fault.button('Message', message));
       }
       dialog.append(head, fault, ...linkButtons(profile));
     },

@@ -44,19 +44,13 @@ export function taskPanel(panel: TaskPanel): void {
       .filter(Boolean)
       .join(' · ');
     const fault = faultLine();
-    const button = (label: string, press: (button: HTMLButtonElement) => unknown): HTMLButtonElement => {
-      const made = make('button', { type: 'button', className: 'small' }, label);
-      made.addEventListener('click', () => press(made));
-      return made;
-    };
-    const locate = button('Show on board', () => {
+    const locate = fault.button('Show on board', () => {
       dialog.close();
       onLocate(task);
     });
-    const turn = button(completed ? 'Reopen' : 'Complete', async (pressed) => {
-      const change = { id, completed: !completed };
-      if ((await fault.attempt(() => call(board.chat('task-status', { ...change, boardId })), pressed)) && dialog.open)
-        again();
+    const turn = fault.button(completed ? 'Reopen' : 'Complete', async () => {
+      await call(board.chat('task-status', { id, completed: !completed, boardId }));
+      if (dialog.open) again();
     });
     return make(
       'article',

@@ -15,10 +15,7 @@ const open = new Set<HTMLDialogElement>();
 type Dialog = {
   readonly element: HTMLDialogElement;
   fill(...content: (Node | string)[]): void;
-  /** A button whose failure stands at the end of the dialog. */
-  button(label: string, press: () => unknown): HTMLButtonElement;
-  attempt: FaultLine['attempt'];
-};
+} & Pick<FaultLine, 'attempt' | 'button'>;
 
 function openPart(title: string): Dialog {
   const content = make('div', { className: 'test-user-content' });
@@ -34,12 +31,8 @@ function openPart(title: string): Dialog {
   return {
     element,
     attempt: fault.attempt,
+    button: fault.button,
     fill: (...nodes) => content.replaceChildren(...nodes),
-    button(label, press) {
-      const button = make('button', { type: 'button' }, label);
-      button.addEventListener('click', () => fault.attempt(press, button));
-      return button;
-    },
   };
 }
 

@@ -1,13 +1,13 @@
 // For the owner of the workspace, the way to its test users; within the view of one of them, the banner that says so.
 
-import { sentence } from '../../bridge/bridge.ts';
 import { prepareCanvasUpdate } from '../../canvas/page/commands/settle.ts';
+import { addMenuEntry } from '../../chrome/page/menus.ts';
 import { isolated } from '../../model/isolated.ts';
 import { make } from '../../page/elements.ts';
-import { icon } from '../../page/icons.ts';
 import { call, run } from '../../page/results.ts';
 import { bottomBars, toast } from '../../page/toast.ts';
 import { avatar } from '../../people/page/avatar.ts';
+import { faultLine } from '../../people/page/dialog.ts';
 import { openTableRecord, showTables } from '../../tables/page/panel.ts';
 import type { ViewState } from '../test-user.ts';
 import { openAssignments, openInbox, openInvitedBoards, openTestUsers } from './dialogs.ts';
@@ -53,46 +53,21 @@ async function show(): Promise<void> {
   if (!state?.isOwner) {
     entry?.remove();
     entry = undefined;
-  } else if (!entry) {
-    entry = make(
-      'button',
-      { id: 'desktop-test-users', className: 'vq-menu-row', type: 'button', role: 'menuitem', title: 'Test users' },
-      icon('people'),
-      make('span', { className: 'vq-menu-label' }, 'Test users'),
-    );
-    entry.addEventListener('click', run(openTestUsers));
-    document.querySelector('#header-controls > .vq-menu-group:last-child')!.append(entry);
-  }
+  } else entry ??= addMenuEntry('desktop-test-users', 'Test users', run(openTestUsers), 'people');
 }
 
 function viewBanner({ user, unavailable }: ViewState): HTMLElement {
-  const fault = make('span', { className: 'field-error', role: 'alert' }, unavailable ?? '');
-  const button = (label: string, press: () => unknown): HTMLButtonElement =>
-    make(
-      'button',
-      {
-        type: 'button',
-        onclick: async () => {
-          fault.textContent = '';
-          try {
-            await press();
-          } catch (error) {
-            fault.textContent = sentence(error);
-          }
-        },
-      },
-      label,
-    );
+  const fault = faultLine(unavailable);
   const element = make(
     'section',
     { className: 'test-user-banner vq-bar', ariaLabel: 'Test-user view' },
     avatar(user),
     make('strong', { dir: 'auto' }, `Viewing as ${isolated(user.name)}`),
     fault,
-    button('My notifications', () => openInbox()),
-    button('My assignments', openAssignments),
-    button('Invited boards', openInvitedBoards),
-    button('Return to my account', () => call(board.testUsers('return'))),
+    fault.button('My notifications', () => openInbox()),
+    fault.button('My assignments', openAssignments),
+    fault.button('Invited boards', openInvitedBoards),
+    fault.button('Return to my account', () => call(board.testUsers('return'))),
   );
   document.body.classList.add('test-user-view');
   document.body.dataset['title'] = `Test user · ${isolated(user.name)} · Quillfen`;
