@@ -1,6 +1,5 @@
 // The assistant's settings: what it may do, and what it is connected to.
 
-import { sentence } from '../../../../bridge/bridge.ts';
 import { byId } from '../../../../page/elements.ts';
 import { fillSelect } from '../../../../page/inputs.ts';
 import type { Preferences } from '../../conversation.ts';
@@ -10,7 +9,7 @@ import { refreshConnections } from '../connections.ts';
 import { notify, told } from '../notices.ts';
 import { change, state, whenChanged } from '../state.ts';
 import { installAllowance } from './allowance.ts';
-import { setError } from './error.ts';
+import { toldThere } from './error.ts';
 
 const selectById = (id: string): HTMLSelectElement => byId<HTMLSelectElement>(id);
 
@@ -100,12 +99,8 @@ export function installSettings(): void {
   );
   byId('pauseEdits').addEventListener('click', () => told(prefer)({ paused: !state.preferences.paused }));
   for (const button of byId('settingsDialog').querySelectorAll<HTMLButtonElement>('[value$="link"]'))
-    button.addEventListener('click', async () => {
-      try {
-        await ask(button.value as 'email-link', {});
-        await refreshConnections();
-      } catch (error) {
-        setError(sentence(error));
-      }
+    button.onclick = toldThere(async () => {
+      await ask(button.value as 'email-link', {});
+      await refreshConnections();
     });
 }

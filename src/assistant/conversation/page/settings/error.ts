@@ -1,4 +1,5 @@
 import { byId } from '../../../../page/elements.ts';
+import { telling } from '../../../../page/results.ts';
 import { appendError } from '../../../page/error-copy.ts';
 import type { ErrorCopy } from '../../copy.ts';
 
@@ -8,3 +9,6 @@ export function setError(copy: string | ErrorCopy): void {
   place.hidden = !copy;
   appendError(place, typeof copy === 'string' ? { text: copy, details: '' } : copy);
 }
+
+/** A handler whose failure stands there. */
+export const toldThere = telling(setError);

@@ -1,7 +1,6 @@
 // Controls that the page holds and never shows: the Codex tool and the user's own key as ways to a model, and shortcuts
 // for what stands in the settings.
 
-import { sentence } from '../../../../bridge/bridge.ts';
 import { fields, isText } from '../../../../model/reading.ts';
 import { byId } from '../../../../page/elements.ts';
 import { fillSelect } from '../../../../page/inputs.ts';
@@ -10,7 +9,7 @@ import { refreshConnections } from '../connections.ts';
 import { told } from '../notices.ts';
 import { change, state, whenChanged } from '../state.ts';
 import { changeApproval, openSettings } from './dialog.ts';
-import { setError } from './error.ts';
+import { setError, toldThere } from './error.ts';
 
 const selectById = (id: string): HTMLSelectElement => byId<HTMLSelectElement>(id);
 const inputById = (id: string): HTMLInputElement => byId<HTMLInputElement>(id);
@@ -28,14 +27,11 @@ function draw(): void {
 }
 
 /** What came of it stands in the settings. */
-const saying = (done: string, work: () => Promise<unknown>) => async (): Promise<void> => {
-  try {
+const saying = (done: string, work: () => Promise<unknown>) =>
+  toldThere(async () => {
     await work();
     setError(done);
-  } catch (error) {
-    setError(sentence(error));
-  }
-};
+  });
 
 async function configure(more: { key: string; model: string } | { disconnect: true }): Promise<void> {
   const provider = selectById('keyProvider').value;
