@@ -27,6 +27,16 @@ export const telling =
 /** A handler whose failure stands in a toast. */
 export const run = telling((text) => toast(text, true));
 
+/** Does what a button asks for, which can't be pressed again meanwhile. */
+export async function pressedOnce(button: { disabled: boolean }, work: () => unknown): Promise<void> {
+  button.disabled = true;
+  try {
+    await work();
+  } finally {
+    button.disabled = false;
+  }
+}
+
 /** Does what was asked for. `say` shows why it fails, until the next try. Answers whether all went well. */
 export async function attempt(say: (sentence: string) => void, work: () => unknown): Promise<boolean> {
   say('');

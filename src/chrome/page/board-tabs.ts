@@ -3,7 +3,7 @@
 import type { Result } from '../../bridge/bridge.ts';
 import { isolated } from '../../model/isolated.ts';
 import { make } from '../../page/elements.ts';
-import { call, run } from '../../page/results.ts';
+import { call, pressedOnce, run } from '../../page/results.ts';
 
 export type RecentBoard = { readonly id: string; readonly name: string };
 export type RecentBoards = {
@@ -29,9 +29,7 @@ export function installRecentBoards({ list, open }: RecentBoards): () => Promise
       make('span', { dir: 'auto' }, name),
     );
     button.onclick = run(async () => {
-      // Pressed twice, it would be opened twice.
-      button.disabled = true;
-      await open(id).finally(() => (button.disabled = false));
+      await pressedOnce(button, () => open(id));
       await refresh();
     });
     return button;

@@ -3,7 +3,7 @@
 import type { MemberNotification } from '../../cloud/notification.ts';
 import { isolated } from '../../model/isolated.ts';
 import { make } from '../../page/elements.ts';
-import { call } from '../../page/results.ts';
+import { call, pressedOnce } from '../../page/results.ts';
 import { assignmentCopy, deed } from '../notification-text.ts';
 import type { Preferences } from '../requests.ts';
 import { type FaultLine, faultLine, fillLater, openPeopleDialog } from './dialog.ts';
@@ -79,11 +79,7 @@ function entryList(list: HTMLElement, open: (id: string) => Promise<void>): () =
 function entry(news: MemberNotification, open: () => Promise<void>): HTMLElement {
   const isNew = !news.read_at;
   const press = (button: HTMLButtonElement): HTMLButtonElement => {
-    button.addEventListener('click', async () => {
-      button.disabled = true;
-      await open();
-      button.disabled = false;
-    });
+    button.onclick = () => pressedOnce(button, open);
     return button;
   };
   const copy = assignmentCopy(news);

@@ -3,7 +3,7 @@
 import { addLocalBoards } from '../../cloud/page/local-boards.ts';
 import { byId } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
-import { call } from '../../page/results.ts';
+import { call, pressedOnce } from '../../page/results.ts';
 
 const retry = byId<HTMLButtonElement>('retry');
 const say = (sentence: string): void => {
@@ -13,11 +13,8 @@ const say = (sentence: string): void => {
 iconButton(byId('quit'), 'close', 'Close Quillfen');
 byId('quit').onclick = () => void call(welcome.action('quit'));
 byId('dismiss').onclick = () => void call(welcome.action('dismiss'));
-retry.onclick = async () => {
-  retry.disabled = true;
-  await call(welcome.action('retry')).catch((error: Error) => say(error.message));
-  retry.disabled = false;
-};
+retry.onclick = () =>
+  pressedOnce(retry, () => call(welcome.action('retry')).catch((error: Error) => say(error.message)));
 // The browser would stop what is on its way, and this page stay for ever.
 addEventListener('keydown', (event) => {
   if (event.key === 'Escape') event.preventDefault();

@@ -3,19 +3,14 @@
 import { installMenuKeys } from '../../../../chrome/page/menu-keys.ts';
 import { byId } from '../../../../page/elements.ts';
 import { placeBeside } from '../../../../page/floating.ts';
+import { pressedOnce } from '../../../../page/results.ts';
 import { ask } from '../ask.ts';
 import { told } from '../notices.ts';
 import { paste } from '../text-menu.ts';
 import { attach } from './files.ts';
 
-async function attachBoard(row: HTMLButtonElement): Promise<void> {
-  row.disabled = true;
-  try {
-    attach(await ask('context', { kind: row.value as 'scene' | 'selection' | 'viewport' }));
-  } finally {
-    row.disabled = false;
-  }
-}
+const attachBoard = (row: HTMLButtonElement): Promise<void> =>
+  pressedOnce(row, async () => attach(await ask('context', { kind: row.value as 'scene' | 'selection' | 'viewport' })));
 
 export function installAttachMenu(): void {
   installMenuKeys();

@@ -3,6 +3,7 @@
 import { setChildren } from '../../../../page/children.ts';
 import { make } from '../../../../page/elements.ts';
 import { icon } from '../../../../page/icons.ts';
+import { pressedOnce } from '../../../../page/results.ts';
 import { appendError } from '../../../page/error-copy.ts';
 import type { Attachment, Message } from '../../conversation.ts';
 import { type ErrorCopy, settled, toolError } from '../../copy.ts';
@@ -84,14 +85,8 @@ function makeActions(message: () => Message) {
   copy.addEventListener('click', told(write));
   const undo = make('button', { className: 'small', type: 'button' }, icon('undo'), 'Undo last app change');
   undo.onclick = told(async () => {
-    const { requestId } = message();
-    if (!state.current || !requestId) return;
-    undo.disabled = true;
-    try {
-      await ask('undo', { id: state.current, requestId });
-    } finally {
-      undo.disabled = false;
-    }
+    const [{ requestId }, { current: id }] = [message(), state];
+    if (id && requestId) await pressedOnce(undo, () => ask('undo', { id, requestId }));
   });
   return { copy, undo };
 }
