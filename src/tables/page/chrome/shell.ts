@@ -35,6 +35,7 @@ import {
   statusChanged,
   tableHistory,
   tablesChanged,
+  workspace,
 } from '../state/tables.ts';
 import { updateView, usualSidebar, view, viewChanged } from '../state/view.ts';
 import { blankTable } from './blank-table.ts';
@@ -112,6 +113,8 @@ export function installShell(): void {
     if (!state) return;
     const { table } = state;
     content.hidden = !table;
+    // Another table is on its way.
+    content.ariaBusy = String(isBusy() && workspace!.status.activeId !== state.tableId);
     empty.element.hidden = !!table || isBusy();
     if (told !== table?.id) {
       told = table?.id;

@@ -161,17 +161,25 @@ test('what an input method composes in a selected cell comes behind its text, to
   expect(await column('Note')).toEqual(['ab日本', 'cd', 'cd']);
 });
 
-test('a cell that is pressed while the tables are being read opens once they are there', async () => {
-  await tables.show(shots());
-  const press = (cell: Element) => {
-    void tableState.load();
-    for (const type of ['pointerdown', 'pointerup']) cell.dispatchEvent(new PointerEvent(type, { bubbles: true }));
-  };
-  await tables.cell('r2', 'Note').evaluate(press);
-  await tables.cell('r2', 'Note').locator('input').waitFor();
-  await keys('x', 'Enter');
+test('what is pressed and typed before another table has come is done in that one', async () => {
+  await tables.show(shots(), { ...shots(), id: 'takes', name: 'Takes' });
+  await page.evaluate(() => {
+    const its = tableState.workspace!;
+    const select = its.select.bind(its);
+    its.select = async (id) => {
+      await new Promise((come) => addEventListener('come', come, { once: true }));
+      return select(id);
+    };
+    void tableState.selectTable('takes');
+  });
+  await tables.cell('r2', 'Note').click();
+  await keys('y', 'Enter', 'z');
+  await page.evaluate(() => dispatchEvent(new Event('come')));
+  await tables.cell('r3', 'Note').locator('input').waitFor();
+  await keys('Enter');
   await tables.saved();
-  expect(await column('Note')).toEqual(['ab', 'cdx', '']);
+  expect((await tables.rows(0)).map(({ Note }) => Note)).toEqual(['ab', 'cd', '']);
+  expect((await tables.rows(1)).map(({ Note }) => Note)).toEqual(['ab', 'cdy', 'z']);
 });
 
 test('a drag selects a range; a value written into it goes into each of its cells', async () => {

@@ -10,7 +10,7 @@ import { cellKind } from '../cells/kinds.ts';
 import { editedName, nameMode } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, bounds, type CellId, isEditing, leaveHidden, range, selectCell } from '../state/selection.ts';
-import { isBusy, isCellLocked, lockReason, state, stepShown, table } from '../state/tables.ts';
+import { isCellLocked, lockReason, state, stepShown, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { sectionWanted } from '../state/wanted-section.ts';
 import type { TableView } from '../views/views.ts';
@@ -42,8 +42,6 @@ export function gridView(): TableView {
   let lines: readonly Line[] = [];
   let drawnFrom: readonly unknown[] = [];
   let lastActive: typeof range;
-  /** A cell that was pressed while the tables were being read: it opens as soon as that is done. */
-  let awaited: CellId | undefined;
   /** The grid's own size and place, so that drawing needs no measuring. */
   const seen = { left: 0, top: 0, width: 0, height: 0 };
   const sizes = new ResizeObserver(([entry]) => {
@@ -168,7 +166,6 @@ export function gridView(): TableView {
     if (!field) return;
     const kind = cellKind(field.type);
     const isLocked = isCellLocked(row, field);
-    awaited = isLocked && isBusy() && !asks ? at : undefined;
     if (!isLocked || kind?.isForReaders) kind?.edit?.(cell, { row, column: field, isLocked }, typed);
     else if (asks) toast(lockReason(field), true);
   };
@@ -203,11 +200,6 @@ export function gridView(): TableView {
     if (!drawing) begin();
     drawLines();
     refreshMove();
-    if (awaited && !isBusy()) {
-      const { row, column } = awaited;
-      awaited = undefined;
-      if (range?.end.row === row && range.end.column === column) edit();
-    }
     const isMoved = lastActive?.end !== range?.end;
     lastActive = range;
     if (isMoved) reveal();

@@ -1,6 +1,8 @@
 // Selecting cells with the pointer: a press takes one, Shift and a press all up to there, a drag all that it passes. A
 // click into a cell that takes text begins to write; a double-click opens what changes any other.
 
+import { inTurn, keysWait } from '../../../page/hold-keys.ts';
+import { workForKey } from '../../../page/next-key.ts';
 import { cellKind } from '../cells/kinds.ts';
 import { shown } from '../state/records.ts';
 import { bounds, type CellId, range, selectCell, selectedCells } from '../state/selection.ts';
@@ -32,6 +34,10 @@ export function selectByPointer(grid: HTMLElement, edit: (cell: CellId, asks?: b
     }
     // Text isn't selected.
     event.preventDefault();
+    if (event.isTrusted && keysWait()) {
+      inTurn(() => pressAgain(event));
+      return;
+    }
     target.closest('td')!.focus({ preventScroll: true });
     pressed = { ...cell, isMoved: false, isAdding: event.shiftKey };
     // Whoever writes into one of several selected cells writes into all of them.
@@ -81,6 +87,13 @@ export function selectByPointer(grid: HTMLElement, edit: (cell: CellId, asks?: b
     document.removeEventListener('pointermove', move);
     document.removeEventListener('pointerup', release);
   };
+}
+
+/** Presses whatever is there by now: another table may have come. */
+function pressAgain(event: PointerEvent): void {
+  workForKey();
+  const target = document.elementFromPoint(event.clientX, event.clientY);
+  for (const type of ['pointerdown', 'pointerup']) target?.dispatchEvent(new PointerEvent(type, event));
 }
 
 const isInRange = (cell: { readonly row: string; readonly column: string }): boolean => {

@@ -239,11 +239,17 @@ function toldStored(): void {
   tableStored.tell({ ...(before && { before }), after });
 }
 
+/** In milliseconds: a service may be far away. */
+const longPatience = 10_000;
+const isForTable = ({ key, target }: KeyboardEvent): boolean =>
+  key !== 'Escape' && !(target as Element).matches('input, textarea, iframe');
+
 /** Opens the panel at once, though what it is to show may take its time: whoever closes it meanwhile is left alone. */
 async function openWith(read: (workspace: TableWorkspace) => Promise<WorkspaceState>): Promise<void> {
   setOpen(true);
   try {
-    if (await reading(read)) toldStored();
+    // What is typed next is written into the table that was asked for.
+    if (await holdKeys(reading(read), longPatience, isForTable)) toldStored();
   } catch (error) {
     // There is nothing to show.
     if (!state) close();
