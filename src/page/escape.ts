@@ -5,6 +5,15 @@ type Entry = { readonly element: Element; readonly close: () => void };
 
 const open: Entry[] = [];
 
+// So does a list that drops down, but what it stands in would hear of the key.
+addEventListener(
+  'keydown',
+  (event) => {
+    if (event.key === 'Escape' && document.querySelector('select:open')) event.stopImmediatePropagation();
+  },
+  true,
+);
+
 /** Escape calls `close` when nothing newer is in view. Answers the way to take it out, for when it has closed. */
 export function onEscape(element: Element, close: () => void): () => void {
   const entry = { element, close };

@@ -56,6 +56,20 @@ test('what is typed is stored by itself, and calculated fields follow', async ()
   expect(await status()).toBe('Saved');
 });
 
+test('Escape closes a list that drops down, and what it stands in with the next press', async () => {
+  await open('r1');
+  const status = field('Status').getByRole('combobox');
+  const isDown = () => status.evaluate((list) => list.matches(':open'));
+  await status.focus();
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(isDown).toBe(true);
+  await page.keyboard.press('Escape');
+  await expect.poll(isDown).toBe(false);
+  expect(await panel.isVisible()).toBe(true);
+  await page.keyboard.press('Escape');
+  await panel.waitFor({ state: 'hidden' });
+});
+
 test('the panel stays open while something in it can not be stored, and says why', async () => {
   await open('r1');
   const length = field('Length').getByRole('textbox');
