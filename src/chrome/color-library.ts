@@ -1,33 +1,26 @@
 // The colour library of a board: swatches and named palettes, kept on this computer and not in the scene.
 
 import { isColor } from '../model/colors.ts';
+import { fields, isList, isObject, isText, readJson } from '../model/reading.ts';
 
 export type NamedPalette = { name: string; colors: string[] };
 type ColorLibrary = { swatches: string[]; palettes: NamedPalette[] };
 
 /** A stored library. What can't be read in it is left out; fields of later versions stay. */
 export function readLibrary(text: string | null): ColorLibrary {
-  const stored = parse(text);
+  const read = readJson(text);
+  const stored = isObject(read) ? read : {};
   return {
     ...stored,
     swatches: list(stored['swatches']).filter(isColor),
     palettes: list(stored['palettes']).flatMap((entry) => {
-      const { name, colors } = Object(entry) as Partial<Record<string, unknown>>;
-      return typeof name === 'string' ? [{ ...(entry as object), name, colors: list(colors).filter(isColor) }] : [];
+      const { name, colors, ...rest } = fields(entry);
+      return isText(name) ? [{ ...rest, name, colors: list(colors).filter(isColor) }] : [];
     }),
   };
 }
 
-function parse(text: string | null): Record<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(text ?? '{}');
-    return Array.isArray(stored) ? {} : Object(stored);
-  } catch {
-    return {};
-  }
-}
-
-const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const list = (value: unknown): readonly unknown[] => (isList(value) ? value : []);
 
 export const withoutDuplicates = (colors: readonly string[]): string[] => [...new Set(colors)];
 

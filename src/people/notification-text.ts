@@ -1,6 +1,6 @@
 // How notifications read, in the notices of the system as in the list.
 
-import type { MemberNotification, Schedule } from '../cloud/notification.ts';
+import type { AssignedRecord, MemberNotification, Schedule } from '../cloud/notification.ts';
 import { isolated } from '../model/isolated.ts';
 import { isOneOf } from '../model/reading.ts';
 
@@ -43,6 +43,12 @@ export function assignmentCopy({
     canOpen: false,
   };
 }
+
+/** Why a record can't be opened. */
+export const goneText = (record?: AssignedRecord): string =>
+  record?.state === 'deleted-table'
+    ? 'This table has been deleted.'
+    : 'This record has been deleted or is no longer available.';
 
 /** Such as "Jan 11, 2027, 9:00 AM CET – Jan 11, 2027, 11:30 AM CET", in the order that the user is used to. */
 export function notificationSchedule({ type, start, end, timeZone = 'UTC' }: Schedule): string {

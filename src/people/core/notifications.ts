@@ -11,7 +11,7 @@ import type { Handlers } from '../../core/answers.ts';
 import { fields } from '../../model/reading.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { peopleMembers } from '../bridge.ts';
-import { noticeText } from '../notification-text.ts';
+import { goneText, noticeText } from '../notification-text.ts';
 import type { NotificationActions, Preferences, ShownNotifications } from '../requests.ts';
 import { notificationRoutes } from '../routes.ts';
 import { SoundPolicy } from '../sound-policy.ts';
@@ -164,12 +164,7 @@ export function notificationService(options: NotificationOptions) {
     if (wanted !== id) return;
     if (!found) throw new Error('This notification is no longer available.');
     const { record, board_id } = found;
-    if (found.kind === 'table-assignment' && !record?.available)
-      throw new Error(
-        record?.state === 'deleted-table'
-          ? 'This table has been deleted.'
-          : 'This record has been deleted or is no longer available.',
-      );
+    if (found.kind === 'table-assignment' && !record?.available) throw new Error(goneText(record));
     if (openBoard().team?.id !== board_id && !(await showBoard(board_id))) return;
     if (wanted !== id) return;
     // Should it fail, the user still gets where he wants to, and finds it unread.

@@ -9,6 +9,7 @@ import type { MemberNotification } from '../../cloud/notification.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
 import type { Handlers } from '../../core/answers.ts';
 import { isolated } from '../../model/isolated.ts';
+import { goneText } from '../../people/notification-text.ts';
 import { notificationRoutes } from '../../people/routes.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { testUserRoutes } from '../routes.ts';
@@ -70,12 +71,7 @@ export function testUserHost(options: Options): Handlers<TestUserActions> {
 
   async function openNotification(user: string, id: string): Promise<{ opened: boolean }> {
     const found = (await inboxOf(user)).find((each) => each.id === id);
-    if (!found?.record?.available)
-      throw new Error(
-        found?.record?.state === 'deleted-table'
-          ? 'This table has been deleted.'
-          : 'This record has been deleted or is no longer available.',
-      );
+    if (!found?.record?.available) throw new Error(goneText(found?.record));
     if (!(await showBoard(found.board_id))) return { opened: false };
     const { tableId, recordId } = found.record;
     showRecord({ tableId, recordId });

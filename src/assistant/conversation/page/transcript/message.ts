@@ -73,7 +73,7 @@ function drawActions(actions: HTMLElement, message: Message): void {
   const { copy, undo } = buttons.get(actions) ?? makeActions(() => said.get(actions)!);
   buttons.set(actions, { copy, undo });
   said.set(actions, message);
-  setChildren(actions, canUndo(message) ? [undo, copy] : [copy]);
+  setChildren(actions, offers('undo', message) ? [undo, copy] : [copy]);
 }
 
 function makeActions(message: () => Message) {
@@ -102,10 +102,11 @@ export async function copyText(button: HTMLButtonElement, text: string, html?: s
   setTimeout(() => (button.textContent = label), copiedFor);
 }
 
-function canUndo({ id, requestId }: Message): boolean {
-  const { undo, messages = [] } = conversation() ?? {};
-  if (!requestId || undo?.requestId !== requestId || isBusy()) return false;
-  return messages.findLast((each) => each.role === 'assistant' && each.requestId === requestId)?.id === id;
+/** What can be done about a request is offered once, below the last that was said of it. */
+function offers(deed: 'undo' | 'pending', { id, role, requestId }: Message): boolean {
+  const { [deed]: request, messages = [] } = conversation() ?? {};
+  if (!requestId || request?.requestId !== requestId || isBusy()) return false;
+  return messages.findLast((each) => each.role === role && each.requestId === requestId)?.id === id;
 }
 
 /** In characters. All of a long result is in its details. */
@@ -132,7 +133,7 @@ const errors = new WeakMap<HTMLElement, ErrorParts>();
 
 function drawError(element: HTMLElement, message: Message): void {
   const parts = errors.get(element) ?? errorParts(element, message);
-  const isOpen = canResume(message);
+  const isOpen = offers('pending', message);
   const given: ErrorCopy = message.presentation ?? toolError(message);
   const copy = isOpen ? given : settled(given);
   const said = `${copy.text}\n${copy.details}`;
@@ -152,11 +153,4 @@ function errorParts(element: HTMLElement, { attachments = [] }: Message): ErrorP
   element.append(icon('alert'), parts.copy, ...pictures, resume);
   errors.set(element, parts);
   return parts;
-}
-
-/** Below the last that was said of it. */
-function canResume({ id, requestId }: Message): boolean {
-  const { pending, messages = [] } = conversation() ?? {};
-  if (!requestId || pending?.requestId !== requestId || isBusy()) return false;
-  return messages.findLast((each) => each.role === 'error' && each.requestId === requestId)?.id === id;
 }
