@@ -376,7 +376,7 @@ test('a widget neither takes the keyboard nor opens its menu unasked', async () 
   await run([{ html: '<input>', js }]);
   await wait(300);
   expect(await app.page.evaluate(() => document.activeElement!.tagName)).not.toBe('IFRAME');
-  expect(await app.page.locator('.widget-menu').count()).toBe(0);
+  expect(await app.page.locator('[role=menu][aria-label=Widget]').count()).toBe(0);
 });
 
 // The library of the other tests takes a crashed frame for a crashed page.

@@ -6,6 +6,7 @@ import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest, type RequestOptions } from 'node:https';
 import { BlockList, isIP } from 'node:net';
 import { network, throughTunnel } from '../platform/network.ts';
+import { readWithin } from './within.ts';
 
 export type Found = {
   /** After all redirects. */
@@ -204,17 +205,4 @@ async function ask(
     asked.on('error', reject);
     asked.end();
   });
-}
-
-/** The body of an answer, unless it is too large. */
-export async function readWithin(body: unknown, most: number, refusal: string): Promise<Buffer> {
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  // Leaving the loop early ends the connection.
-  for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
-    size += part.length;
-    if (size > most) throw new Error(refusal);
-    parts.push(part);
-  }
-  return Buffer.concat(parts, size);
 }

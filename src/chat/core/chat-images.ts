@@ -1,9 +1,9 @@
-import { readWithin } from '../../core/public-fetch.ts';
 // Pictures in the chat as the pages show them: data addresses, because pages reach neither files nor the online service.
 
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { readWithin } from '../../core/within.ts';
 import { pictureSides } from '../../media/picture-sides.ts';
 import { pictureType } from '../../media/picture-type.ts';
 import type { Clipboard } from '../../platform/host.ts';

@@ -3,6 +3,7 @@
 
 import type { CloudFetch } from '../../cloud/core/cloud-fetch.ts';
 import { steadily } from '../../cloud/core/steadily.ts';
+import { within } from '../../core/within.ts';
 import { isText } from '../../model/reading.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { type GifSearch, gifsOnPage, giphyMedia, readGifs } from '../gifs.ts';
@@ -51,17 +52,8 @@ export async function gifPicture({ url }: SchemeRequest, client: typeof fetch = 
       'X-Content-Type-Options': 'nosniff',
       'Cache-Control': 'private, max-age=86400',
     };
-    return { status: 200, headers, body: upTo(largest, response.body) };
+    return { status: 200, headers, body: within(response.body, largest, 'This picture is too large.') };
   } catch {
     return { status: 502, headers: {} };
-  }
-}
-
-async function* upTo(most: number, body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
-  let size = 0;
-  for await (const part of body as unknown as AsyncIterable<Uint8Array>) {
-    size += part.length;
-    if (size > most) throw new Error('This picture is too large.');
-    yield part;
   }
 }

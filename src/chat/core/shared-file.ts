@@ -3,7 +3,8 @@
 
 import { EventEmitter, once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
-import { type Network, openPart, readWithin } from '../../core/public-fetch.ts';
+import { type Network, openPart } from '../../core/public-fetch.ts';
+import { readWithin } from '../../core/within.ts';
 import type { ReadStretch } from './chat-video.ts';
 
 /** In bytes: of one part, and of a file that has to be kept. */

@@ -4,6 +4,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
+import { TooLarge } from '../../core/within.ts';
 import { type Api, type ApiOptions, isPassing, statusOf } from './api.ts';
 import { isLate, readAnswer, Unanswered, unreachable } from './cloud-fetch.ts';
 
@@ -22,7 +23,8 @@ export const ask = <Path extends string, Traffic extends Exchange>(
 ): Promise<Traffic['answer']> =>
   made(api, route, sent, options, (answer) =>
     readAnswer(answer).catch((cause) => {
-      throw (api.unreachable ?? unreachable)(cause);
+      // Of one that is too large, the line is well, and whoever answers isn't.
+      throw cause instanceof TooLarge ? cause : (api.unreachable ?? unreachable)(cause);
     }),
   );
 

@@ -1,5 +1,6 @@
 // The only way from the core to the online service. Whatever needs an account goes through `api`, which stands on this.
 
+import { readWithin } from '../../core/within.ts';
 import { certificateFault } from '../../platform/certificates.ts';
 
 export type CloudFetch = (address: string, options?: RequestInit) => Promise<Response>;
@@ -52,32 +53,19 @@ export class Unanswered extends Error {
 }
 
 /** What the user reads then. */
-export function unreachable(cause: unknown): Error {
-  if (cause instanceof TooLarge) return cause;
-  return new Unanswered(
+export const unreachable = (cause: unknown): Error =>
+  new Unanswered(
     isLate(cause)
       ? 'The connection to Quillfen timed out. Please try again.'
       : 'Could not reach Quillfen. Check your connection and try again. You can still work on a local canvas.',
     { cause },
   );
-}
 
 /** In bytes: a full board has fifteen million, with the stills of its videos a few times as many. */
 const largestAnswer = 128 * 1024 * 1024;
 
-/** The line is well, and whoever answers isn't. */
-export class TooLarge extends Error {
-  override message = 'More came than Quillfen can read. Try again later, or ask whoever looks after your boards.';
-}
-
-/** An answer's JSON. One that never ends can't fill the memory. */
-export async function readAnswer(answer: Response): Promise<unknown> {
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  for await (const part of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
-    size += part.length;
-    if (size > largestAnswer) throw new TooLarge();
-    parts.push(part);
-  }
-  return JSON.parse(Buffer.concat(parts, size).toString());
+/** An answer's JSON. */
+export async function readAnswer({ body }: Response): Promise<unknown> {
+  const refusal = 'More came than Quillfen can read. Try again later, or ask whoever looks after your boards.';
+  return JSON.parse(String(await readWithin(body, largestAnswer, refusal)));
 }

@@ -12,6 +12,7 @@ import { type BoardText, writeBoard } from '../../boards/core/board-text.ts';
 import { archivePending, hashFile, preserveRecovery } from '../../boards/core/recovery.ts';
 import { sentence } from '../../bridge/bridge.ts';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
+import { within } from '../../core/within.ts';
 import { publicAssets } from '../../media/core/assets.ts';
 import { fields, isText } from '../../model/reading.ts';
 import { jsonText } from '../../platform/json-text.ts';
@@ -222,14 +223,6 @@ function readRevision({ headers }: Response): number {
 async function receive({ headers }: Response, bytes: AsyncIterable<Uint8Array>, path: string): Promise<void> {
   if (Number(headers.get('Content-Length')) > ARCHIVE_LIMITS.archive)
     throw new Error('This board is too large to open safely. Your local recovery is preserved.');
-  await pipeline(limited(bytes), createWriteStream(path, { flags: 'wx' }));
-}
-
-async function* limited(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
-  let size = 0;
-  for await (const part of bytes) {
-    size += part.length;
-    if (size > ARCHIVE_LIMITS.archive) throw new Error('This board is too large to open safely.');
-    yield part;
-  }
+  const whole = within(bytes, ARCHIVE_LIMITS.archive, 'This board is too large to open safely.');
+  await pipeline(whole, createWriteStream(path, { flags: 'wx' }));
 }

@@ -11,13 +11,13 @@ import type { Item, Widget } from '../../model/scene.ts';
 import { make, update } from '../../page/elements.ts';
 import { icon, iconButton } from '../../page/icons.ts';
 import { later } from '../../page/later.ts';
+import { openMenu } from '../../page/menu.ts';
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
 import { type FrameMessage, nameLimit } from '../widget.ts';
 import { type CodeEditor, codeEditor } from './code.ts';
 import type { Consent } from './consent.ts';
 import { library } from './library-entry.ts';
-import { openWidgetMenu } from './menu.ts';
 import { widgetPictures } from './pictures.ts';
 import { type Preview, startPreview } from './previews.ts';
 
@@ -169,7 +169,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     // The page counts its own pixels, which the board may show larger or smaller.
     const along = (at: unknown, shown: number, own: number): number =>
       Math.max(0, Math.min(shown, (Number(at) || 0) * (shown / own)));
-    openMenu(left + along(message.x, width, frame.offsetWidth), top + along(message.y, height, frame.offsetHeight));
+    openOwnMenu(left + along(message.x, width, frame.offsetWidth), top + along(message.y, height, frame.offsetHeight));
   }
 
   // What the user can do
@@ -181,13 +181,10 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
       confirm: run((name) => store(widget, name)),
     });
 
-  function openMenu(x: number, y: number): void {
-    openWidgetMenu(x, y, {
-      ...(preview ? { Pause: run(pause) } : { Resume: run(start) }),
-      Edit: openCode,
-      Rename: rename,
-    });
-  }
+  const openOwnMenu = (x: number, y: number): void => {
+    const first = preview ? { label: 'Pause', run: pause } : { label: 'Resume', run: start };
+    openMenu('Widget', [[first, { label: 'Edit', run: openCode }, { label: 'Rename', run: rename }]], { x, y });
+  };
 
   async function finish(): Promise<void> {
     const chosen = appearance.value as Appearance;
@@ -216,7 +213,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     else toast('Start the widget preview first.');
   }
 
-  element._widgetMenu = openMenu;
+  element._widgetMenu = openOwnMenu;
   element._widgetRename = rename;
   element._widgetWrite = () => editor?.write();
   element._widgetSettle = settle;
