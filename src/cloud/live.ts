@@ -2,14 +2,15 @@
 // how much of the page's own board they tell. Any number of people edit at once, each as if alone; whatever arrives late,
 // twice or never, all come to the same board in the end. Nothing here waits or sends: each function answers what is next.
 
+import { assetType } from '../media/media-types.ts';
 import { accepted, inLayers } from '../model/accepted.ts';
 import { apply, type Change, compare, forOthers, type Shared, shared } from '../model/changes.ts';
 import { wordsIn } from '../model/merging.ts';
-import { fields, isText } from '../model/reading.ts';
+import { fields, isText, isWithin } from '../model/reading.ts';
 import type { Asset, Item, Scene } from '../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../model/shared.ts';
 import { newIn, type Stretch } from '../model/text-merging.ts';
-import type { Access } from './routes.ts';
+import type { Access, BoardMedium } from './routes.ts';
 
 export type Live = {
   readonly revision: number;
@@ -137,3 +138,13 @@ export function merged(live: Live, now: Shared): { readonly live: Live; readonly
   const board = live.pending.length ? live.board : told;
   return { live: { ...live, board, told, seen: told }, board: accepted(told, mine).board };
 }
+
+/** Is this a file that a board can have, whoever tells of it? */
+export const isMedium = ({ id, extension, size }: { [Field in keyof BoardMedium]?: unknown }): boolean =>
+  isText(id, 100) &&
+  /^[\w-]+$/.test(id) &&
+  isText(extension) &&
+  extension === extension.toLowerCase() &&
+  !!assetType(extension) &&
+  Number.isSafeInteger(size) &&
+  isWithin(size, 1, Infinity);

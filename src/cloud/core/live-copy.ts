@@ -10,8 +10,8 @@ import { joined, jsonPieces } from '../../model/json-pieces.ts';
 import { fields, isList, readJson } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
 import { sharedAfter } from '../../model/shared.ts';
+import { isMedium } from '../live.ts';
 import type { BoardMedium } from '../routes.ts';
-import { isMedium } from './live-media.ts';
 import { accountFolder, hasSize } from './team-files.ts';
 
 export type CopiedMedium = BoardMedium & { path: string };

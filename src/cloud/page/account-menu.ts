@@ -1,4 +1,4 @@
-// The account menu of the service's pages, with the accounts of this computer in it.
+// The account menu of the service's pages, with the accounts of this computer in it. Their own script closes it.
 
 import { make } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
@@ -50,13 +50,6 @@ export function setUpAccountMenu(menu: HTMLDetailsElement): void {
     );
     back.focus();
   }
-
-  document.addEventListener('pointerdown', ({ target }) => {
-    if (!menu.contains(target as Node)) menu.open = false;
-  });
-  menu.addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape') menu.open = false;
-  });
 }
 
 function row(picture: IconName, label: string, action: () => unknown): HTMLButtonElement {

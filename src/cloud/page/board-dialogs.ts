@@ -78,10 +78,8 @@ async function createBoard(): Promise<void> {
     status,
   );
   dialog.addEventListener('close', () => dialog.remove());
-  dialog.addEventListener('pointerdown', ({ target, clientX: x, clientY: y }) => {
-    const { left, right, top, bottom } = dialog.getBoundingClientRect();
-    if (target === dialog && (x < left || x > right || y < top || y > bottom)) dialog.close();
-  });
+  // Also by a press beside it.
+  dialog.setAttribute('closedby', 'any');
   document.body.append(dialog);
   dialog.showModal();
 

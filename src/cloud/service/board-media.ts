@@ -1,15 +1,16 @@
 // The media of live boards. A board first declares a medium and then sends its bytes, unless somebody else's board had
 // them already; several boards may share one file. Media stay when their item goes, because an undo brings it back.
 
-import { assetType, mimeType } from '../../media/media-types.ts';
+import { mimeType } from '../../media/media-types.ts';
 import { byteLimit } from '../../model/byte-limit.ts';
-import { isText, isWithin } from '../../model/reading.ts';
+import { isText } from '../../model/reading.ts';
 import { startOf } from '../../model/start-of.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { file } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
 import { on, type Service, type Subject, type Upload } from '../../service/subject.ts';
+import { isMedium } from '../live.ts';
 import { type BoardMedium, boardMediaRoutes } from '../routes.ts';
 import { roleOn } from './board-access.ts';
 import { editor, viewer } from './guards.ts';
@@ -38,17 +39,9 @@ export function mediaOf(
   return { assets: assets!, arriving: arriving! };
 }
 
-function readMedium({ id, name, extension, size }: { [Field in keyof BoardMedium]?: unknown }): BoardMedium {
-  const isMedium =
-    isText(id, 100) &&
-    /^[\w-]+$/.test(id) &&
-    isText(name) &&
-    isText(extension) &&
-    extension === extension.toLowerCase() &&
-    assetType(extension) &&
-    Number.isSafeInteger(size) &&
-    isWithin(size, 1, Infinity);
-  if (!isMedium) throw new Refusal(400, 'The online service can’t take this file.');
+function readMedium(told: { [Field in keyof BoardMedium]?: unknown }): BoardMedium {
+  if (!isMedium(told) || !isText(told.name)) throw new Refusal(400, 'The online service can’t take this file.');
+  const { id, name, extension, size } = told as BoardMedium;
   if (size > largestFile) throw new Refusal(400, `A file may have up to ${byteLimit(largestFile)}.`);
   return { id, name: startOf(name, 255), extension, size };
 }

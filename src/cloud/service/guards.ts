@@ -93,28 +93,22 @@ function onBoard(known: Guard<{ account: Account }>): Guard<OnBoard, 'board'> {
   };
 }
 
+const viewOnly = 'You can view this board, but not edit it.';
+
 /** Whoever may change the board itself. Members who edit only what is assigned to them may not. */
-export const editor: Guard<OnBoard, 'board'> = (request, service) => {
-  const who = viewer(request, service);
-  if (who.role !== 'owner' && who.role !== 'editor')
-    throw new Refusal(403, 'You can view this board, but not edit it.');
-  return who;
-};
+export const editor = withRole(viewer, ['owner', 'editor'], viewOnly);
 
 /** Everybody on the board but those who only look at it. */
-export const assigned: Guard<OnBoard, 'board'> = (request, service) => {
-  const who = viewer(request, service);
-  if (who.role === 'viewer') throw new Refusal(403, 'You can view this board, but not edit it.');
-  return who;
-};
+export const assigned = withRole(viewer, ['owner', 'editor', 'assigned'], viewOnly);
 
-export const boardOwner: Guard<OnBoard, 'board'> = owning(viewer);
-export const boardOwnerOnPage: Guard<OnBoard, 'board'> = owning(onBoard(decider));
+const notOwner = 'Only the owner of the board can do this.';
+export const boardOwner = withRole(viewer, ['owner'], notOwner);
+export const boardOwnerOnPage = withRole(onBoard(decider), ['owner'], notOwner);
 
-function owning(opening: Guard<OnBoard, 'board'>): Guard<OnBoard, 'board'> {
+function withRole(opening: Guard<OnBoard, 'board'>, roles: readonly Role[], refusal: string): Guard<OnBoard, 'board'> {
   return (request, service) => {
     const who = opening(request, service);
-    if (who.role !== 'owner') throw new Refusal(403, 'Only the owner of the board can do this.');
+    if (!roles.includes(who.role)) throw new Refusal(403, refusal);
     return who;
   };
 }

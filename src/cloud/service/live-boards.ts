@@ -1,6 +1,7 @@
 // Boards that several people edit at once. A list of changes is never refused for coming late: what no longer fits
 // is mended, and everybody on the board hears the new revision.
 
+import pLimit from 'p-limit';
 import type { Change } from '../../model/changes.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { validateRecord } from '../../model/record-validation.ts';
@@ -60,7 +61,7 @@ export const liveBoards: Subject = {
       };
     }
 
-    let lastLarge: Promise<unknown> = Promise.resolve();
+    const inTurn = pLimit(1);
     /** Large ones are written one after the other: all that are asked for at the same moment might not fit into the memory. */
     function reply(
       { message }: Pick<Incoming, 'message'>,
@@ -72,9 +73,7 @@ export const liveBoards: Subject = {
         known !== undefined &&
         (known === live.revision(id) || (!wanted && (live.behind(id, known) ?? Infinity) < leastLarge));
       if (isSmall) return answer(...asked);
-      const large = lastLarge.then(() => largeJson(answer(...asked), message));
-      lastLarge = large.catch(() => {});
-      return large;
+      return inTurn(() => largeJson(answer(...asked), message));
     }
 
     return [
