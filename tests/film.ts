@@ -1,7 +1,8 @@
 // Films of any size, for measurements.
 
 import { readFileSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { open, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 
 /** A real film with room left in it: random bytes, which no disk can shrink. */
 export async function writeFilm(path: string, size: number): Promise<void> {
@@ -17,4 +18,14 @@ export async function writeFilm(path: string, size: number): Promise<void> {
     await file.write(block, 0, Math.min(left, block.length));
   await file.sync();
   await file.close();
+}
+
+/**
+ * Before each work with a gigabyte that is compared with others: else the first to write would get the memory that is free,
+ * and the next would wait for the disk.
+ */
+export async function fillMemory(folder: string): Promise<void> {
+  const filling = join(folder, 'filling');
+  await writeFilm(filling, 1.4e9);
+  await rm(filling);
 }

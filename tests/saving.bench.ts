@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { answerOf, startCore } from './app.ts';
 import { attach } from './attach.ts';
-import { writeFilm } from './film.ts';
+import { fillMemory, writeFilm } from './film.ts';
 import { middle, report } from './measure.ts';
 
 const run = promisify(execFile);
@@ -87,12 +87,6 @@ async function timed(work: () => Promise<number>): Promise<Step> {
   return { time, core: await stall(), page: busy };
 }
 
-/** Else the first to write would get the memory that is free, and the next would wait for the disk. */
-async function fillMemory(): Promise<void> {
-  await writeFilm(join(folder, 'filling'), 1.4e9);
-  rmSync(join(folder, 'filling'));
-}
-
 /** It takes the place of the last one, as the saved board does: to free a gigabyte takes time, too. */
 async function copyFilm(): Promise<number> {
   const start = performance.now();
@@ -108,7 +102,7 @@ try {
   const target = join(folder, 'board.pelliton');
   const rounds: Record<'copy' | 'save' | 'autosave' | 'open' | 'next', Step>[] = [];
   for (let round = 0; round < 5; round++) {
-    await fillMemory();
+    await fillMemory(folder);
     const copy = await timed(copyFilm);
     answerDialog(target);
     const save = await timed(() => press('save-as', 'Local copy saved.'));
@@ -117,7 +111,7 @@ try {
     const autosave = await timed(() => saveAll());
     // Else the file would get it when the next board opens.
     await press('save', 'Board saved.');
-    await fillMemory();
+    await fillMemory(folder);
     answerDialog(target);
     const opened = await timed(() => press('open', 'Scene opened.'));
     // Nobody has changed it: there is nothing to write.

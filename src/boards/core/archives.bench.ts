@@ -5,6 +5,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, open, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fillMemory } from '../../../tests/film.ts';
 import { middle, report } from '../../../tests/measure.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import type { EarlierSaves } from './archive-versions.ts';
@@ -49,6 +50,7 @@ async function compare(works: Record<string, () => Promise<unknown>>): Promise<R
   const times = Object.keys(works).map((): number[] => []);
   for (let round = 0; round < rounds; round++)
     for (const [i, work] of Object.values(works).entries()) {
+      await fillMemory(folder);
       const start = performance.now();
       await work();
       times[i]!.push(performance.now() - start);
