@@ -25,6 +25,8 @@ export function installWorld(): void {
   const percent = document.getElementById('zoom-reset')!;
   const titleBar = document.getElementById('titlebar')!;
   const grid = document.getElementById('grid')!;
+  // With a layer of its own from the beginning, it would hold up the page's first picture.
+  grid.style.willChange = 'translate, scale';
   const showZoom = screenSizes('--shared-badge-scale');
   const showNear = screenSizes('--near-scale');
   let isMoving = false;
