@@ -161,6 +161,15 @@ test('files that are never finished count as their sender’s, and go after a da
   await service.tidy();
   expect(service.service.files.ids('uploads')).toEqual([]);
   await begin(6e8);
+  // Nor can anybody fill it with empty ones.
+  const { file } = await ask(ilse, chatRoutes.attach, {
+    kind: 'boards',
+    place: board,
+    body: { name: 'a.png', size: 1 },
+  });
+  const body = { kind: 'chat', target: file.id, size: 1 };
+  for (let at = 0; at < 220; at++) await ask(ilse, uploadRoutes.startUpload, { body });
+  expect(service.service.files.ids('uploads').length).toBeLessThanOrEqual(200);
   await service.stop();
 });
 

@@ -21,6 +21,8 @@ const partSize = 1024 * 1024;
 export const largestFile = 2 * 1024 ** 3;
 /** Nobody goes on with an upload after a day. */
 const longestPause = 24 * 60 * 60 * 1000;
+/** Of one member: each is a file, whatever it is going to hold. Those that were begun first go. */
+const mostUnderWay = 200;
 /** So much of the disk may be full of what one member has sent for himself, or hasn't finished sending. */
 const largestShare = 1 / 4;
 /** What is sent when an upload begins, in bytes. */
@@ -169,6 +171,11 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
         'INSERT INTO uploads VALUES (?, ?, ?, ?, ?, ?, ?, NULL)',
         ...[upload.id, account.id, kind, target, size, JSON.stringify(fields), now()],
       );
+      const tooMany = store.all<{ id: string }>(
+        'SELECT id FROM uploads WHERE account = ? AND answer IS NULL ORDER BY started_at DESC LIMIT -1 OFFSET ?',
+        ...[account.id, mostUnderWay],
+      );
+      for (const { id } of tooMany) await forget(service, id);
       return { id: upload.id, partSize, inPieces: true };
     }),
 
