@@ -1,4 +1,5 @@
-// Of one member the service reads one long request at a time, so that he leaves the others their share of it.
+// Of one member the service reads one long request at a time, and makes one large answer, so that he leaves the others their
+// share of it.
 
 import type { IncomingMessage } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -10,13 +11,13 @@ type Turn = { readonly message: IncomingMessage; readonly done: Promise<'done'>;
 
 const last = new Map<string, Turn>();
 
-/** Resolves when all that this member has sent before is done. Call what it answers at the end of the request. */
-export async function ownTurn(account: string, message: IncomingMessage): Promise<() => void> {
-  const before = last.get(account);
+/** Resolves when all of this kind that the member has sent before is done. Call what it answers at the end of the request. */
+export async function ownTurn(kind: string, message: IncomingMessage): Promise<() => void> {
+  const before = last.get(kind);
   let end = () => {};
   const done = new Promise<'done'>((resolve) => (end = () => resolve('done')));
   const mine: Turn = { message, done, isReading: false };
-  last.set(account, mine);
+  last.set(kind, mine);
   for (let read = -1; before; ) {
     if ((await Promise.race([before.done, wait(patience, undefined, { ref: false })])) === 'done') break;
     const { bytesRead } = before.message.socket;
@@ -25,7 +26,7 @@ export async function ownTurn(account: string, message: IncomingMessage): Promis
   }
   mine.isReading = true;
   return () => {
-    if (last.get(account) === mine) last.delete(account);
+    if (last.get(kind) === mine) last.delete(kind);
     end();
   };
 }

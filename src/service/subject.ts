@@ -16,9 +16,10 @@ import type { Bytes, Exchange, Method, Named, Route } from '../bridge/route.ts';
 import type { Fields } from '../model/reading.ts';
 import type { Assets } from './assets.ts';
 import type { Files } from './files.ts';
+import { largeJson } from './large-json.ts';
 import { ownTurn } from './own-turn.ts';
 import { Refusal } from './refusal.ts';
-import type { Reply } from './reply.ts';
+import { Reply } from './reply.ts';
 import { type Incoming, isLong } from './request.ts';
 import type { Migrations, Store } from './store.ts';
 import type { Streams } from './streams.ts';
@@ -99,27 +100,37 @@ type Asked<Path extends string, Traffic extends Exchange> = Omit<Incoming, 'path
 /** What isn't bytes may have been written already. */
 type Answered<Traffic extends Exchange> = Reply | (Traffic['answer'] extends Bytes ? never : Traffic['answer']);
 
+/**
+ * Answers that may take much time or memory are `'large'`: of one member they are made one after the other, so that he leaves
+ * the others their share of both.
+ */
 export function on<Path extends string, Traffic extends Exchange, Who, Needed extends Named<Path> = never>(
   route: Route<Path, Traffic>,
   who: Guard<Who, Needed>,
   handler: (request: Asked<Path, Traffic> & Who) => Answered<Traffic> | Promise<Answered<Traffic>>,
+  size?: 'large',
 ): Handler {
   return {
     method: route.method,
     path: route.path,
     handle: async (request, service) => {
+      const { message } = request;
       const caller = who(request as never, service);
-      /** A body may take minutes to come, and its sender may have lost his rights meanwhile. */
-      const whileAllowed = async <T>(body: Promise<T>): Promise<T> => {
-        const read = await body;
+      const account = Object(caller).account?.id;
+      const ends: (() => void)[] = [];
+      const takeTurn = async (what: string): Promise<void> => {
+        if (account) ends.push(await ownTurn(`${account} ${what}`, message));
+      };
+      /** A body or a turn may take minutes to come, and its sender may have lost his rights meanwhile. */
+      const whileAllowed = async <T>(body?: Promise<T>): Promise<T> => {
+        const read = (await body) as T;
+        if (size) await takeTurn('answers');
         if (roleIn(who(request as never, service)) !== roleIn(caller))
           throw new Refusal(503, 'Your access to this board has just changed. Try again.');
         return read;
       };
-      let end = () => {};
       const inTurn = async <T>(isApart: boolean, read: () => Promise<T>): Promise<T> => {
-        const account = Object(caller).account?.id;
-        if (account && !isApart && isLong(request.message)) end = await ownTurn(account, request.message);
+        if (!isApart && isLong(message)) await takeTurn('requests');
         return whileAllowed(read());
       };
       const asked = {
@@ -128,9 +139,11 @@ export function on<Path extends string, Traffic extends Exchange, Who, Needed ex
         bytes: (largest?: number, isApart = true) => inTurn(isApart, () => request.bytes(largest)),
       };
       try {
-        return await handler(asked as unknown as Asked<Path, Traffic> & Who);
+        if (size && route.method === 'GET') await whileAllowed();
+        const answer = await handler(asked as unknown as Asked<Path, Traffic> & Who);
+        return size && !(answer instanceof Reply) ? await largeJson(answer, message) : answer;
       } finally {
-        end();
+        for (const end of ends) end();
       }
     },
   };

@@ -49,9 +49,14 @@ export const reviews: Subject = {
     const { store, now, newId, origin } = service;
 
     return [
-      on(reviewRoutes.reviews, member, ({ account }) => ({
-        reviews: reviewsOf(store, account.id).map((review) => listed(review, sourcesOf(store, review.id), now())),
-      })),
+      on(
+        reviewRoutes.reviews,
+        member,
+        ({ account }) => ({
+          reviews: reviewsOf(store, account.id).map((review) => listed(review, sourcesOf(store, review.id), now())),
+        }),
+        'large',
+      ),
 
       on(reviewRoutes.createReview, member, async ({ account, body }) => {
         const { title, folders, items } = await body(largestBody);
@@ -95,16 +100,21 @@ export const reviews: Subject = {
         return {};
       }),
 
-      on(reviewRoutes.comments, reviewer, ({ review }) => ({ comments: threadsOf(store, review.id) })),
+      on(reviewRoutes.comments, reviewer, ({ review }) => ({ comments: threadsOf(store, review.id) }), 'large'),
 
-      on(reviewRoutes.changeThreads, reviewer, async ({ account, review, body }) => {
-        const { operations } = await body(largestBody);
-        if (!isList(operations, mostOperations)) throw new Refusal(400, 'Send at most 100 changes at a time.');
-        if (!isOpen(review, now())) throw new Refusal(410, 'This review link expired or was revoked.');
-        demandEditRoom(service, account.id, () => JSON.stringify(operations).length);
-        const results = carryOut(service, review.id, sourcesOf(store, review.id), operations, account.name);
-        return { results, comments: threadsOf(store, review.id) };
-      }),
+      on(
+        reviewRoutes.changeThreads,
+        reviewer,
+        async ({ account, review, body }) => {
+          const { operations } = await body(largestBody);
+          if (!isList(operations, mostOperations)) throw new Refusal(400, 'Send at most 100 changes at a time.');
+          if (!isOpen(review, now())) throw new Refusal(410, 'This review link expired or was revoked.');
+          demandEditRoom(service, account.id, () => JSON.stringify(operations).length);
+          const results = carryOut(service, review.id, sourcesOf(store, review.id), operations, account.name);
+          return { results, comments: threadsOf(store, review.id) };
+        },
+        'large',
+      ),
 
       ...guestHandlers(service),
     ];

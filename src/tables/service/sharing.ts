@@ -48,11 +48,16 @@ export const tableSharing: Subject = {
       return {};
     }),
 
-    on(tableSharingRoutes.shared, viewer, ({ board, query }) => {
-      const shared = sharedTable(store, board.id, query.board ?? '', query.table ?? '');
-      if (!shared) throw new Refusal(404, 'This table is no longer shared with this board.');
-      return shared;
-    }),
+    on(
+      tableSharingRoutes.shared,
+      viewer,
+      ({ board, query }) => {
+        const shared = sharedTable(store, board.id, query.board ?? '', query.table ?? '');
+        if (!shared) throw new Refusal(404, 'This table is no longer shared with this board.');
+        return shared;
+      },
+      'large',
+    ),
 
     // Of boards that the caller can't open, he doesn't learn the names.
     on(tableSharingRoutes.impact, editor, ({ account, board, query: { table: id } }) => {

@@ -70,18 +70,23 @@ export const tables: Subject = {
         return catalogOf(store, who);
       }),
 
-      on(tableRoutes.table, viewer, ({ account, board, role, path, query }) => {
-        const { table, revision } = namedTable(store, board.id, path.table);
-        return {
-          tableId: path.table,
-          revision,
-          table: shownTo(account.id, table),
-          relatedTables: query.relations === '0' ? {} : related(board.id, table),
-          me: account.id,
-          access: role,
-          ...older(board.id, query.since),
-        };
-      }),
+      on(
+        tableRoutes.table,
+        viewer,
+        ({ account, board, role, path, query }) => {
+          const { table, revision } = namedTable(store, board.id, path.table);
+          return {
+            tableId: path.table,
+            revision,
+            table: shownTo(account.id, table),
+            relatedTables: query.relations === '0' ? {} : related(board.id, table),
+            me: account.id,
+            access: role,
+            ...older(board.id, query.since),
+          };
+        },
+        'large',
+      ),
 
       on(tableRoutes.transaction, viewer, async (who) => {
         const body = await who.bytes(transactionBytes, false);
