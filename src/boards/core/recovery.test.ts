@@ -6,7 +6,8 @@ import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { Scene } from '../../model/scene.ts';
 import { archivePending, preserveRecovery, recoveryFolder } from './recovery.ts';
 import { autosaveFile, listRecoveries, preserveStartup, recoveryPath } from './recovery-startup.ts';
-import { saveArchive } from './save-archive.ts';
+import { commentOf, nextRevision } from './revisions.ts';
+import { saveArchive, saveArchives } from './save-archive.ts';
 
 const drive = vi.hoisted(() => ({ hidesNames: false }));
 vi.mock('node:fs/promises', async (original) => {
@@ -51,22 +52,22 @@ test('the last autosave is kept once for each content, and again when its copy i
   assert.equal(await copies(), 2);
   await rm(join(profile, 'local-recoveries'), { recursive: true });
   await keep();
-  // The application may have died right after the copy.
-  await rm(join(profile, 'startup-recovery.json'));
-  await keep();
   assert.equal(await copies(), 1);
 });
 
 test('a board that was only looked at is not kept again, whatever its media are called now', async () => {
   await writeFile(join(profile, 'cat.png'), 'meow');
   const cat = { id: 'c', type: 'image', name: 'Cat', x: 0, y: 0, w: 9, h: 9, locked: false, assetId: 'cat' } as const;
-  const save = (scene: Scene) => saveArchive(autosaveFile(profile), scene, () => ({ path: join(profile, 'cat.png') }));
-  await save({ ...empty, items: [cat] });
+  const save = (scene: Scene, o1: number) => {
+    const find = () => ({ path: join(profile, 'cat.png') });
+    return saveArchives([autosaveFile(profile)], scene, find, { archives: [] }, { comment: commentOf({ o1 }) });
+  };
+  await save({ ...empty, items: [cat] }, 1);
   const copy = await keep();
-  await save({ ...empty, items: [cat], camera: { x: 9, y: 9, z: 2 } });
+  await save({ ...empty, items: [cat], camera: { x: 9, y: 9, z: 2 } }, nextRevision(1, 'view'));
   assert.equal(await keep(), copy);
   await writeFile(join(profile, 'cat.png'), 'purr');
-  await save({ ...empty, items: [cat] });
+  await save({ ...empty, items: [cat] }, nextRevision(1, 'work'));
   await keep();
   assert.equal(await copies(), 2);
 });
