@@ -190,10 +190,15 @@ export function openPickList(list: PickList): OpenPickList {
 
   /** What the user did last in this list, if anything. */
   let last: 'letter' | 'pick' | undefined;
-  for (const picked of [chips, rows]) picked.addEventListener('click', () => (last = 'pick'));
+  const picked = (): void => {
+    last = 'pick';
+    // What is typed next names another one.
+    if (isMultiple) search.select();
+  };
+  for (const list of [chips, rows]) list.addEventListener('click', picked);
   const pickFirst = (isLeaving = false): void => {
     const text = search.value;
-    last = 'pick';
+    picked();
     waiting.push(() => {
       const [first] = matches(text);
       if (!first && isLeaving) toast('No matching options', true);

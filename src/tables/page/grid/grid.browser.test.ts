@@ -102,7 +102,7 @@ test('values that are picked one right after the other are all kept', async () =
   const tags = { type: 'multi', options: ['Red', 'Blue', 'Green'] } as const;
   await tables.show(tableOf('Shots', { Name: 'text', Tags: tags }, ['Stair', ['Green']]));
   await tables.cell('r1', 'Tags').locator('button').click();
-  await pressAtOnce(page, 'r', 'Enter', 'Backspace', 'b', 'Enter', 'Escape');
+  await pressAtOnce(page, 'r', 'Enter', 'b', 'Enter', 'Escape');
   await expect.poll(() => tables.rows()).toEqual([{ Name: 'Stair', Tags: ['Green', 'Red', 'Blue'] }]);
   await tables.saved();
 });
