@@ -239,17 +239,24 @@ function toldStored(): void {
   tableStored.tell({ ...(before && { before }), after });
 }
 
-/** In milliseconds: a service may be far away. */
-const longPatience = 10_000;
-const isForTable = ({ key, target }: KeyboardEvent): boolean =>
-  key !== 'Escape' && !(target as Element).matches('input, textarea, iframe');
+/** In milliseconds: so long, keys wait while nothing moves. The service may be far away. */
+const patience = 10_000;
+
+/** Keys for the table wait until it is as `coming` will leave it. */
+const holdTableKeys = <T>(coming: Promise<T>): Promise<T> =>
+  holdKeys(
+    coming,
+    patience,
+    ({ key, target }) => key !== 'Escape' && !(target as Element).matches('input, textarea, iframe'),
+    statusChanged,
+  );
 
 /** Opens the panel at once, though what it is to show may take its time: whoever closes it meanwhile is left alone. */
 async function openWith(read: (workspace: TableWorkspace) => Promise<WorkspaceState>): Promise<void> {
   setOpen(true);
   try {
     // What is typed next is written into the table that was asked for.
-    if (await holdKeys(reading(read), longPatience, isForTable)) toldStored();
+    if (await holdTableKeys(reading(read))) toldStored();
   } catch (error) {
     // There is nothing to show.
     if (!state) close();
@@ -404,19 +411,11 @@ function withoutCalculated(changed: Table): Table {
   return changed;
 }
 
-/** In milliseconds: so long, keys wait for a step while nothing moves. The changes before it are stored first. */
-const patience = 3000;
-
 /** Takes the last step back, or does it again. Whoever asks thirty times gets thirty steps, one after the other. */
 export function tableHistory(direction: 'undo' | 'redo'): Promise<void> {
   const from = openTables();
   // What is typed next is written into cells as they are then.
-  return holdKeys(
-    from.inTurn(() => move(from, direction)),
-    patience,
-    undefined,
-    statusChanged,
-  );
+  return holdTableKeys(from.inTurn(() => move(from, direction)));
 }
 
 /** Resolves when no step is under way: what is changed then is what it has left. */
