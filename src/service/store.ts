@@ -5,6 +5,7 @@ import { createRequire as requireFrom } from 'node:module';
 import { setTimeout as wait } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import Database, { type RunResult, type Statement } from 'better-sqlite3';
+import { oneForAll } from '../model/one-for-all.ts';
 
 type Value = string | number | bigint | Uint8Array | null;
 /** One after another for each "?", or a record for names such as "@board". */
@@ -19,8 +20,6 @@ export class Store {
   readonly #database: Database.Database;
   /** What SQLite writes first, and moves into the database later. */
   #log: FileHandle | undefined;
-  #syncing: Promise<void> = Promise.resolve();
-  #nextSync: Promise<void> | undefined;
   readonly #statements = new Map<string, Statement<unknown[]>>();
 
   /** Fails when another service works on the same file. */
@@ -96,16 +95,10 @@ export class Store {
     return result;
   }
 
-  /** One wait for the disk serves all who came before it began. */
-  #sync(): Promise<void> {
-    this.#nextSync ??= this.#syncing.then(async () => {
-      this.#nextSync = undefined;
-      this.#log ??= await open(`${this.file}-wal`, 'r+');
-      await this.#log.datasync();
-    });
-    this.#syncing = this.#nextSync.catch(() => {});
-    return this.#nextSync;
-  }
+  readonly #sync = oneForAll(async () => {
+    this.#log ??= await open(`${this.file}-wal`, 'r+');
+    await this.#log.datasync();
+  });
 
   /** Makes a whole copy while others go on: to copy the file itself could catch it half written. */
   async copy(to: string): Promise<void> {

@@ -6,6 +6,7 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { answerActions, answerWindow, type Works, workingOn } from '../../core/answers.ts';
 import { isolated } from '../../model/isolated.ts';
+import { oneForAll } from '../../model/one-for-all.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { callMembers, type DirectCallActions, directCallBridge } from '../bridge.ts';
 import type { DirectCall, SeatNews } from '../calls.ts';
@@ -39,9 +40,6 @@ type Shown = { readonly seat: Seat; readonly asking: HostWindow };
 export function directCalls({ host, api, events, boardCalls, callSounds }: DirectCallParts) {
   let connection: Seat | undefined;
   let window: HostWindow | undefined;
-  let isAsking = false;
-  /** Something has happened since the last question went out. */
-  let isOld = false;
   const leaving = new Set<Promise<unknown>>();
 
   function leave(action: 'decline' | 'cancel' | 'end', { call, clientId }: Pick<Seat, 'call' | 'clientId'>): void {
@@ -101,22 +99,16 @@ export function directCalls({ host, api, events, boardCalls, callSounds }: Direc
   }
 
   /** Shows who rings, unless the user is in a call already. */
-  async function look(): Promise<void> {
-    isOld = true;
-    if (isAsking || connection || boardCalls.isBusy()) return;
-    isAsking = true;
-    isOld = false;
+  const look = oneForAll(async () => {
+    if (connection || boardCalls.isBusy()) return;
     try {
       const { calls } = await ask(api, directCallRoutes.calls, {});
       const incoming = calls.find(({ outgoing, state }) => !outgoing && state === 'ringing');
       if (incoming && !connection && !boardCalls.isBusy()) await show(incoming);
     } catch {
       // Signed out, or without a network: nobody can call.
-    } finally {
-      isAsking = false;
     }
-    if (isOld) await look();
-  }
+  });
 
   /** Ends the call and closes the window, whatever the service says. */
   const finish =

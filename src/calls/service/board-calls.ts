@@ -1,7 +1,6 @@
-import { eventRoutes } from '../../cloud/routes.ts';
-
 // The call of each board, and what seats of any call tell each other.
 
+import { eventRoutes } from '../../cloud/routes.ts';
 import { member, viewer } from '../../cloud/service/guards.ts';
 import { isObject, isText } from '../../model/reading.ts';
 import { peopleRoutes } from '../../people/routes.ts';

@@ -8,6 +8,7 @@ import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
 import { type Handlers, type Works, workingOn } from '../../core/answers.ts';
+import { oneForAll } from '../../model/one-for-all.ts';
 import { isText } from '../../model/reading.ts';
 import type { Notifications } from '../../people/core/notifications.ts';
 import type { HostWindow } from '../../platform/host.ts';
@@ -47,8 +48,6 @@ export function directChat(options: DirectChatOptions): Handlers<ConversationAct
   let newest: Map<string, string | null> | undefined;
   /** The conversations with something to read. */
   let unread = new Set<string>();
-  let polling: Promise<void> | undefined;
-  let isDue = false;
   /** Counts the changes of the account: what was asked before one is nobody's business after it. */
   let turn = 0;
 
@@ -70,17 +69,7 @@ export function directChat(options: DirectChatOptions): Handlers<ConversationAct
     stream = undefined;
   }
 
-  /** Reads the inbox; whoever asks for it meanwhile gets a newer one. */
-  function poll(): Promise<void> {
-    isDue = true;
-    polling ??= (async () => {
-      while (isDue) {
-        isDue = false;
-        await look().catch(() => {});
-      }
-    })().finally(() => (polling = undefined));
-    return polling;
-  }
+  const poll = oneForAll(() => look().catch(() => {}));
 
   async function look(): Promise<void> {
     const asked = turn;

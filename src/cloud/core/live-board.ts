@@ -10,6 +10,7 @@ import { spoken } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { accepted } from '../../model/accepted.ts';
 import { apply, type Change, compare, mediaIn, type Shared, shared } from '../../model/changes.ts';
+import { oneForAll } from '../../model/one-for-all.ts';
 import { isList } from '../../model/reading.ts';
 import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
@@ -64,7 +65,6 @@ export class LiveBoard {
   #timer: NodeJS.Timeout | undefined;
   /** The revision that the next refresh has to bring; none is due without. */
   #due: number | undefined;
-  #nextSync: Promise<void> | undefined;
   #isHeard = false;
   /** Lists that the service has carried out since this board was opened. */
   readonly #acked: string[] = [];
@@ -183,15 +183,11 @@ export class LiveBoard {
     await this.#saveJournal();
   }
 
-  /** Sends all that waits, once for however many ask for it meanwhile. */
-  sync(): Promise<void> {
-    this.#nextSync ??= this.#inTurn(async () => {
-      this.#nextSync = undefined;
-      await this.#send();
-      if (this.#options.journal.operations.length) throw new Error(keptHere);
-    });
-    return this.#nextSync;
-  }
+  /** Sends all that waits. */
+  readonly sync = oneForAll(async () => {
+    await this.#send();
+    if (this.#options.journal.operations.length) throw new Error(keptHere);
+  }, this.#inTurn);
 
   /** Asks for news up to a revision, once for however many ask for it meanwhile. What came by itself isn't asked for. */
   refresh(revision = Number.POSITIVE_INFINITY): void {

@@ -10,6 +10,7 @@ import type { FileVersion } from '../../core/file-version.ts';
 import { adoptAsset, findAsset, registerAsset } from '../../media/core/assets.ts';
 import type { Change } from '../../model/changes.ts';
 import { repairDrawingOperations } from '../../model/drawing-repair.ts';
+import { oneForAll } from '../../model/one-for-all.ts';
 import { fields, isList, readJson } from '../../model/reading.ts';
 import { accountFolder } from './team-files.ts';
 
@@ -62,8 +63,6 @@ export class LiveJournal {
   handedBack: string | undefined;
   /** Resolves when no file of it is on its way. */
   upload: Promise<unknown> = Promise.resolve();
-  #writing: Promise<void> = Promise.resolve();
-  #next: Promise<void> | undefined;
 
   private constructor(file: string, { operations, media, handedBack, ...of }: Content) {
     this.#file = file;
@@ -156,26 +155,19 @@ export class LiveJournal {
     return !this.operations.length && !this.media.length;
   }
 
-  /** Resolves when what stands here now is on the disk. Those who come while it is written share the next time. */
+  /** Resolves when what stands here now is on the disk. */
   save(): Promise<void> {
-    this.#next ??= this.#writing
-      .catch(() => {})
-      .then(() => {
-        this.#writing = this.#next!;
-        this.#next = undefined;
-        return this.#write();
-      });
-    const saved = this.#next;
+    const saved = this.#write();
     // It goes on when nobody waits any more.
     saved.catch(() => {});
     return onDrivesOf([this.#file], () => saved);
   }
 
-  async #write(): Promise<void> {
+  readonly #write = oneForAll(async () => {
     const { operations, media, handedBack } = this;
     const text = JSON.stringify({ ...this.#of, operations, ...(media.length && { media }), handedBack });
     const temporary = `${this.#file}.tmp`;
     await writeFile(temporary, text, { flush: true });
     await rename(temporary, this.#file);
-  }
+  });
 }

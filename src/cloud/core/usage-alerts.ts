@@ -2,6 +2,7 @@
 
 import { join } from 'node:path';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
+import { oneForAll } from '../../model/one-for-all.ts';
 import { accountRoutes, usageRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';
@@ -14,7 +15,6 @@ const mostKept = 100;
 export function usageAlerts({ profile, api, tell }: Parts): () => Promise<void> {
   const file = join(profile, 'usage-alerts-seen.json');
   let seen: Promise<Set<string>> | undefined;
-  let isChecking = false;
 
   async function read(): Promise<Set<string>> {
     const kept = await metadata(file);
@@ -34,12 +34,7 @@ export function usageAlerts({ profile, api, tell }: Parts): () => Promise<void> 
     await writeMetadata(file, [...known].slice(-mostKept));
   }
 
-  return async () => {
-    if (isChecking) return;
-    isChecking = true;
-    await check().catch(() => {});
-    isChecking = false;
-  };
+  return oneForAll(() => check().catch(() => {}));
 }
 
 /** In milliseconds. */

@@ -8,6 +8,7 @@ import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { MemberNotification } from '../../cloud/notification.ts';
 import type { Handlers } from '../../core/answers.ts';
+import { oneForAll } from '../../model/one-for-all.ts';
 import { fields } from '../../model/reading.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { peopleMembers } from '../bridge.ts';
@@ -141,19 +142,8 @@ export function notificationService(options: NotificationOptions) {
     }
   }
 
-  let isLooking = false;
-  let isWanted = false;
-  /** One at a time. What happens meanwhile may be missing in that answer, so then there is another look. */
-  async function look(): Promise<void> {
-    isWanted = true;
-    if (isLooking) return;
-    isLooking = true;
-    while (isWanted) {
-      isWanted = false;
-      await fetchList().catch(() => {});
-    }
-    isLooking = false;
-  }
+  /** What happens during a look may be missing in its answer, so then there is another one. */
+  const look = oneForAll(() => fetchList().catch(() => {}));
 
   /** The one that the user has opened last. */
   let wanted: unknown;
@@ -209,7 +199,7 @@ export function notificationService(options: NotificationOptions) {
     },
 
     /** Takes every event of boards and conversations: new messages can be heard, and the list is renewed at once. */
-    async heard({ type, messageId, senderId, createdAt }: HeardEvent): Promise<void> {
+    async heard({ type, messageId, senderId, createdAt }: HeardEvent): Promise<unknown> {
       // After a pause of the stream, something may have been missed.
       if (type === 'notifications' || type === 'connected') return look();
       if (!messageId || !senderId || !createdAt || Date.now() - Number(new Date(createdAt)) > longestDelay) return;

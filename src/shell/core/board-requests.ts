@@ -1,5 +1,3 @@
-import { ask } from '../../cloud/core/ask.ts';
-import { accountRoutes } from '../../cloud/routes.ts';
 // What the canvas and Home ask of the core about boards and their media.
 
 import { mkdirSync, readFileSync } from 'node:fs';
@@ -18,10 +16,12 @@ import { boardSaver } from '../../boards/core/saving.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
 import { recentBoards } from '../../cloud/core/recent-boards.ts';
 import { recoveryQuestions } from '../../cloud/core/recovery-question.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { type TeamBoards, teamBoards } from '../../cloud/core/team-boards.ts';
+import { accountRoutes } from '../../cloud/routes.ts';
 import { answer, answerActions, answerWindow } from '../../core/answers.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { keepPlacesIn } from '../../core/last-places.ts';
