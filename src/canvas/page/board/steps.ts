@@ -32,13 +32,16 @@ export function knownEnd(step: Step, board: Shared): Shared | undefined {
 const unseen = new WeakSet<Step>();
 export const isUnseen = (step: Step | undefined): boolean => !!step && unseen.has(step);
 
-/** A new edit: the oldest step goes when there are too many, and nothing can be redone any more. */
+/**
+ * A new edit: the oldest step goes when there are too many, and nothing can be redone any more. Whoever has only pressed
+ * on something, to look at it, can still redo.
+ */
 export function addStep(step: Step, way: Way, isSeen = true): void {
   ways.set(step, way);
-  if (!isSeen) unseen.add(step);
-  stepsGone.tell([...past.slice(0, 1 - most), ...future]);
+  if (isSeen) dropFuture();
+  else unseen.add(step);
+  stepsGone.tell(past.slice(0, 1 - most));
   past = [...past.slice(1 - most), step];
-  future = [];
   stepsChanged.tell();
 }
 

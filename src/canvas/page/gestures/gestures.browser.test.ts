@@ -50,6 +50,17 @@ test('an undo takes a raise back alone only if that can be seen', async () => {
   expect(undone).toEqual(['a300,300 b500,300', 'b510,300 a300,300', 'a300,300 b380,300', 'b380,300 a300,300']);
 });
 
+test('whoever has pressed on a picture to look at it can still redo', async () => {
+  await board.show('a300,300 b500,300');
+  await board.drag('b', 40, 0);
+  await board.page.evaluate(() => boardHistory.undo());
+  await board.click('a');
+  await board.page.evaluate(() => boardHistory.redo());
+  expect(await board.text()).toBe('b540,300 a300,300');
+  for (const _ of [1, 2]) await board.page.evaluate(() => boardHistory.undo());
+  expect(await board.text()).toBe('a300,300 b500,300');
+});
+
 for (const size of [6, 24])
   test(`a selected picture of ${size} pixels on the screen moves by its middle, and turns from beside its corner`, async () => {
     await board.show({ items: [item('a', { x: 300, y: 300, w: size, h: size })] });
