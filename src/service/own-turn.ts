@@ -2,7 +2,7 @@
 // share of it.
 
 import type { IncomingMessage } from 'node:http';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises';
 
 /** In milliseconds. A line that has died may not say so for minutes, and its sender has long begun anew. */
 const patience = 10_000;
@@ -24,6 +24,8 @@ export async function ownTurn(kind: string, message: IncomingMessage): Promise<(
     if (before.isReading && !before.message.complete && bytesRead === read) before.message.destroy();
     read = before.isReading ? bytesRead : -1;
   }
+  // Whoever has asked meanwhile is heard in between.
+  await turn();
   mine.isReading = true;
   return () => {
     if (last.get(kind) === mine) last.delete(kind);

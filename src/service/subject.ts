@@ -102,7 +102,7 @@ type Answered<Traffic extends Exchange> = Reply | (Traffic['answer'] extends Byt
 
 /**
  * Answers that may take much time or memory are `'large'`: of one member they are made one after the other, so that he leaves
- * the others their share of both.
+ * the others their share of both. All who have no account count as one.
  */
 export function on<Path extends string, Traffic extends Exchange, Who, Needed extends Named<Path> = never>(
   route: Route<Path, Traffic>,
@@ -118,19 +118,17 @@ export function on<Path extends string, Traffic extends Exchange, Who, Needed ex
       const caller = who(request as never, service);
       const account = Object(caller).account?.id;
       const ends: (() => void)[] = [];
-      const takeTurn = async (what: string): Promise<void> => {
-        if (account) ends.push(await ownTurn(`${account} ${what}`, message));
-      };
+      const takeTurn = async (kind: string): Promise<void> => void ends.push(await ownTurn(kind, message));
       /** A body or a turn may take minutes to come, and its sender may have lost his rights meanwhile. */
       const whileAllowed = async <T>(body?: Promise<T>): Promise<T> => {
         const read = (await body) as T;
-        if (size) await takeTurn('answers');
+        if (size) await takeTurn(`answers to ${account}`);
         if (roleIn(who(request as never, service)) !== roleIn(caller))
           throw new Refusal(503, 'Your access to this board has just changed. Try again.');
         return read;
       };
       const inTurn = async <T>(isApart: boolean, read: () => Promise<T>): Promise<T> => {
-        if (!isApart && isLong(message)) await takeTurn('requests');
+        if (account && !isApart && isLong(message)) await takeTurn(`requests of ${account}`);
         return whileAllowed(read());
       };
       const asked = {

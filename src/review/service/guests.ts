@@ -52,8 +52,11 @@ export function guestHandlers(service: Service): Handler[] {
       return new Reply(200, { 'Content-Type': type, ...cached }, Buffer.from(content, 'base64'));
     }),
 
-    on(guestRoutes.news, guest, ({ review, query }) =>
-      newsForGuests(store, review.id, sourcesOf(store, review.id), Number(query.since) || 0),
+    on(
+      guestRoutes.news,
+      guest,
+      ({ review, query }) => newsForGuests(store, review.id, sourcesOf(store, review.id), Number(query.since) || 0),
+      'large',
     ),
 
     on(guestRoutes.say, guest, async ({ review, body, message }) => {

@@ -51,24 +51,29 @@ export const tableCalendars: Subject = {
       return {};
     }),
 
-    on(calendarRoutes.calendar, anyone, ({ path }) => {
-      const found = store.get<Row>(
-        `SELECT c.* FROM table_calendars c JOIN boards b ON b.id = board WHERE hash = ? AND deleted_at IS NULL`,
-        hash(path.feed.replace(/\.ics$/, '')),
-      );
-      // It shows no more than its maker may see.
-      const isShared = found && (!found.account || mayOpen(store, found.board, found.account));
-      const stored = isShared && currentTable(store, found.board, found.project_table);
-      if (!stored) throw new Refusal(404, 'This calendar is not shared any more.');
-      const { table, changedAt } = stored;
-      const text = calendarText(readable(store, found.board, table), {
-        startColumn: found.start_field,
-        ...(found.end_field && { endColumn: found.end_field }),
-        boardId: found.board,
-        modified: changedAt,
-        domain: new URL(origin).hostname,
-      });
-      return new Reply(200, { 'Content-Type': 'text/calendar; charset=utf-8' }, text);
-    }),
+    on(
+      calendarRoutes.calendar,
+      anyone,
+      ({ path }) => {
+        const found = store.get<Row>(
+          `SELECT c.* FROM table_calendars c JOIN boards b ON b.id = board WHERE hash = ? AND deleted_at IS NULL`,
+          hash(path.feed.replace(/\.ics$/, '')),
+        );
+        // It shows no more than its maker may see.
+        const isShared = found && (!found.account || mayOpen(store, found.board, found.account));
+        const stored = isShared && currentTable(store, found.board, found.project_table);
+        if (!stored) throw new Refusal(404, 'This calendar is not shared any more.');
+        const { table, changedAt } = stored;
+        const text = calendarText(readable(store, found.board, table), {
+          startColumn: found.start_field,
+          ...(found.end_field && { endColumn: found.end_field }),
+          boardId: found.board,
+          modified: changedAt,
+          domain: new URL(origin).hostname,
+        });
+        return new Reply(200, { 'Content-Type': 'text/calendar; charset=utf-8' }, text);
+      },
+      'large',
+    ),
   ],
 };
