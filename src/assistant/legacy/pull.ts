@@ -10,6 +10,7 @@ import {
 } from '../../imports/acquisition-policy.ts';
 import { docsHost, reviewHost, shortReviewHost } from '../../imports/hosts.ts';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../../model/reading.ts';
+import { assetLinks, groupedBy, linkNotes } from '../plan/link-notes.ts';
 import type { Action, Plan } from '../plan/plan.ts';
 import { validatePlan } from '../plan/validation.ts';
 import { briefNotes } from './brief.ts';
@@ -48,7 +49,6 @@ const isFilled = (value: unknown, longest = Infinity): value is string => isText
 const entries = (value: unknown): Entry[] => (isList(value) ? (value.map(fields) as Entry[]) : []);
 
 const purposes = ['meeting', 'signature', 'unrelated'];
-const links = 'Downloadable Assets & Key Links';
 
 export function parsePull(args: string, sources: Sources, options: PullOptions = {}): Pull {
   const given = fields(JSON.parse(args));
@@ -70,7 +70,7 @@ export function parsePull(args: string, sources: Sources, options: PullOptions =
     if (!references.has(importId))
       references.set(importId, {
         importId,
-        category: links,
+        category: assetLinks,
         description: 'Production asset retained as a link because it is outside the requested download types.',
       });
     files = without(files, importId);
@@ -127,7 +127,12 @@ export function parsePull(args: string, sources: Sources, options: PullOptions =
   const { brief, crew = false, messages = new Map() } = options;
   const meetings = [...sources.values()].filter(({ referenceType }) => referenceType === 'meeting');
   const meetingNote = ['Meeting join links (references, not files)', ...new Set(meetings.map(({ source }) => source))];
-  const texts = [...notes, ...(meetings.length ? [meetingNote.join('\n')] : []), ...linkNotes(references, sources)];
+  const links = [...references.values()].map(({ importId, category, description }) => {
+    const { name, source: url } = sources.get(importId)!;
+    return { category: category!, name, description: description!, url };
+  });
+  const kept = groupedBy(links, ({ category }) => category);
+  const texts = [...notes, ...(meetings.length ? [meetingNote.join('\n')] : []), ...linkNotes(kept)];
   const actions: unknown[] = [
     ...importActions(files),
     ...(brief ? briefNotes(given['brief'], messages, { crew }) : []),
@@ -271,34 +276,13 @@ function requireWhole(excluded: readonly Entry[], sources: Sources): void {
   );
 }
 
-function byCategory(list: Iterable<Entry>): Map<string, Entry[]> {
-  const groups = new Map<string, Entry[]>();
-  for (const entry of list) groups.set(entry.category!, [...(groups.get(entry.category!) ?? []), entry]);
-  return groups;
-}
-
 function importActions(files: readonly Entry[]): Action[] {
   demand(
     files.every(({ category }) => isFilled(category, 80)),
     'Choose a category for every imported original.',
   );
-  return [...byCategory(files)].map(([category, list]) => ({
+  return [...groupedBy(files, ({ category }) => category!)].map(([category, list]) => ({
     ...{ kind: 'import-media', category },
     importIds: list.map(({ importId }) => importId),
   }));
-}
-
-const linesOfNote = 20;
-
-function linkNotes(references: ReadonlyMap<string, Entry>, sources: Sources): string[] {
-  return [...byCategory(references.values())].flatMap(([category, list]) => {
-    const lines = list.map(({ importId, description }) => {
-      const { name, source } = sources.get(importId)!;
-      return `${name} — ${description}\n${source}`;
-    });
-    const pages = Array.from({ length: Math.ceil(lines.length / linesOfNote) }, (_, page) =>
-      lines.slice(page * linesOfNote, (page + 1) * linesOfNote),
-    );
-    return pages.map((page) => `${links}\n${category}\n\n${page.join('\n\n')}`);
-  });
 }

@@ -6,6 +6,7 @@ import { type Asset, type Group, type Item, limits, type Point, type Scene, type
 import { copyScene } from '../../model/scene-copy.ts';
 import { shortName } from '../../model/start-of.ts';
 import type { ImportedFile, ImportResult } from '../imported.ts';
+import { assetLinks, groupedBy, linkNotes } from './link-notes.ts';
 import type { Action } from './plan.ts';
 
 export type Placed = {
@@ -39,9 +40,13 @@ export function placeImported(scene: Scene, plan: readonly Action[], result: Imp
   const { failures, duplicates, skipped, references } = result;
   // What an earlier import has left there needs no second note.
   const written = new Set(scene.items.map(({ text }) => text));
-  const links = linkNotes(references).filter(({ text }) => !written.has(text as string));
+  const folders = groupedBy(references, ({ relativePath }) => relativePath.join(' / ') || 'Production assets');
+  const links = linkNotes(folders).filter((text) => !written.has(text));
   const report = reportOf(result);
-  const rest = [...plan.filter(({ kind }) => kind !== 'import-media'), ...links];
+  const rest = [
+    ...plan.filter(({ kind }) => kind !== 'import-media'),
+    ...links.map((text) => ({ kind: 'note', text })),
+  ];
   const actions = placeNotes(copy, rest, written.has(report) ? undefined : report, around);
   const more = (kind: 'items' | 'groups') => copy[kind].length - scene[kind].length;
   requireRoom(scene, { items: more('items'), groups: more('groups') });
@@ -174,26 +179,6 @@ function boxOf(type: Asset['type'], size: Size | undefined): Size {
   return { w: size.w * scale, h: size.h * scale };
 }
 
-const assetLinks = 'Downloadable Assets & Key Links';
-const linksPerNote = 20;
-
-/** What stays a link, by folders. */
-function linkNotes(references: ImportResult['references']): Action[] {
-  const folders = new Map<string, string[]>();
-  for (const { name, description, url, relativePath } of references) {
-    const folder = relativePath.join(' / ') || 'Production assets';
-    const links = folders.get(folder) ?? [];
-    folders.set(folder, links);
-    links.push(`${name} — ${description}\n${url}`);
-  }
-  return [...folders].flatMap(([folder, links]) =>
-    Array.from({ length: Math.ceil(links.length / linksPerNote) }, (_, at) => {
-      const some = links.slice(at * linksPerNote, (at + 1) * linksPerNote);
-      return { kind: 'note', text: `${assetLinks}\n${folder}\n\n${some.join('\n\n')}` };
-    }),
-  );
-}
-
 function reportOf({ failures, duplicates, skipped }: ImportResult): string | undefined {
   if (!failures.length && !duplicates.length && !skipped.length) return undefined;
   const parts = [
@@ -224,19 +209,17 @@ const sections: readonly (readonly [RegExp, string])[] = [
 
 const isNote = ({ kind }: Action): boolean => kind === 'note' || kind === 'checklist';
 
-function sectionOf({ kind, text }: Action): string {
-  if (kind === 'checklist') return checklists;
-  const [first = ''] = String(text).split('\n');
+function sectionOf(note: Action | string): string {
+  if (typeof note === 'string') return attention;
+  if (note.kind === 'checklist') return checklists;
+  const [first = ''] = textOf(note).split('\n');
   return sections.find(([beginning]) => beginning.test(first))?.[1] ?? 'Project Overview';
 }
 
 /** Gives every note a place in a group for its subject, and adds the report. */
 function placeNotes(scene: Scene, actions: readonly Action[], report: string | undefined, around: Around): Action[] {
   const { uid, origin } = around;
-  const filed = new Map<string, (Action | string)[]>();
-  const file = (section: string, note: Action | string) => filed.set(section, [...(filed.get(section) ?? []), note]);
-  for (const action of actions) if (isNote(action)) file(sectionOf(action), action);
-  if (report) file(attention, report);
+  const filed = groupedBy([...actions.filter(isNote), ...(report ? [report] : [])], sectionOf);
 
   const placed = new Map<Action, Action>();
   const columns = [
