@@ -10,6 +10,7 @@ import { docsHost } from '../../../imports/hosts.ts';
 import { publicLink } from '../../../imports/project-links.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { demand, type Fields, isList, isObject, isText } from '../../../model/reading.ts';
+import { Recent } from '../../../model/recent.ts';
 import type { FollowLinks, ImportService } from '../../imported.ts';
 import type { PdfContent } from '../../pdf-content.ts';
 import { Refusal } from '../../refusal.ts';
@@ -24,12 +25,10 @@ export type ImportSetting = RunSetting & {
   inspectPdf(path: string): Promise<PdfContent>;
 };
 
-const mostInspections = 100;
-
 export function importService(setting: ImportSetting): ImportService {
   const { api, dir, progress } = setting;
   const tickets = createTickets();
-  const inspections = new Map<string, Promise<PdfContent>>();
+  const inspections = new Recent<Promise<PdfContent>>({ entries: 100 });
 
   /** However many ask, it comes once. */
   function download(ticket: Ticket, policy: AcquisitionPolicy | null): Promise<Downloaded> {
@@ -49,8 +48,6 @@ export function importService(setting: ImportSetting): ImportService {
       .then((content) => ({ ...content, links: content.links.flatMap(followed) }));
     inspections.set(digest, inspection);
     inspection.catch(() => inspections.delete(digest));
-    const [oldest] = inspections.keys();
-    if (inspections.size > mostInspections) inspections.delete(oldest!);
     return inspection;
   }
 

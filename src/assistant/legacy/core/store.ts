@@ -8,6 +8,7 @@ import pLimit from 'p-limit';
 import { replaceFile } from '../../../core/json-file.ts';
 import { clamp } from '../../../model/clamp.ts';
 import { demand, fields, isFlag, isList, isText } from '../../../model/reading.ts';
+import { Recent } from '../../../model/recent.ts';
 import type { Secrets } from '../../../platform/host.ts';
 import { sha256 } from '../../core/fingerprint.ts';
 import type { Plan } from '../../plan/plan.ts';
@@ -51,7 +52,6 @@ export type Said = {
 
 export type HistoryMessage = { role: 'user' | 'assistant'; content: string };
 
-const mostOpen = 16;
 const largest = 16 * 1024 * 1024;
 export const longestText = 12_000;
 /** What a model gets of the past: some turns whole, and excerpts of those before. */
@@ -63,7 +63,7 @@ const proposal = 'Proposal for review; not executed: ';
 export type ConversationStore = ReturnType<typeof conversationStore>;
 
 export function conversationStore(folder: string, secrets: Secrets) {
-  const open = new Map<string, Conversation>();
+  const open = new Recent<Conversation>({ entries: 16 });
   const inTurn = pLimit(1);
 
   const isKnown = (owner: string, id: unknown): id is string => !!owner && isText(id, 400) && id !== '';
@@ -75,8 +75,6 @@ export function conversationStore(folder: string, secrets: Secrets) {
     const known = open.get(key);
     if (known) return known;
     const conversation = (await stored(key, owner, id)) ?? { turns: [], draft: '', at: Date.now(), owner, id };
-    const [oldest] = open.keys();
-    if (open.size >= mostOpen) open.delete(oldest!);
     open.set(key, conversation);
     return conversation;
   }

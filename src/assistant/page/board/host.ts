@@ -13,6 +13,7 @@ import { belongings } from '../../../canvas/page/commands/save.ts';
 import { changes, type Shared } from '../../../model/changes.ts';
 import { groupBounds } from '../../../model/layout.ts';
 import { fields } from '../../../model/reading.ts';
+import { Recent } from '../../../model/recent.ts';
 import { type Collection, collections, type Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { painted } from '../../../page/frames.ts';
@@ -30,8 +31,7 @@ import { forgetLooks, learnAll, remember } from './knowledge.ts';
 
 /** A request of the user: the board as it last saw it, what came of its calls, and since when it is worked on. */
 type RunRecord = { identity: PlanIdentity; results: Map<string, NativeAnswer>; since: number };
-const runs = new Map<string, RunRecord>();
-const mostRuns = 8;
+const runs = new Recent<RunRecord>({ entries: 8 });
 /** In milliseconds. */
 const shortWait = 3000;
 
@@ -124,8 +124,6 @@ function recordOf(runId: string, identity: PlanIdentity): RunRecord {
   if (known) return known;
   const record = { identity, results: new Map<string, NativeAnswer>(), since: performance.now() };
   runs.set(runId, record);
-  const [oldest] = runs.keys();
-  if (runs.size > mostRuns) runs.delete(oldest!);
   return record;
 }
 

@@ -2,6 +2,7 @@
 // told of a thing, it may neither delete nor write over with what it made of the older state. Its own changes it knows.
 
 import { changes, type Shared } from '../../../model/changes.ts';
+import { Recent } from '../../../model/recent.ts';
 import { collections } from '../../../model/scene.ts';
 import { own, same } from '../../../model/shared.ts';
 import { isSameTable } from '../../../tables/changes/canonical-table.ts';
@@ -26,8 +27,8 @@ type Conversation = {
   tables: { since: number; table: Table }[];
 };
 
-const conversations = new Map<string, Conversation>();
-const [mostConversations, mostTables] = [8, 40];
+const conversations = new Recent<Conversation>({ entries: 8 });
+const mostTables = 40;
 
 /** Counts looks and changes alike. No other page of the board has counted this far. */
 let last = Date.now();
@@ -35,9 +36,7 @@ let last = Date.now();
 /** Answers a number for what a model is about to be told. */
 export function remember(conversation: string, { board, table }: Seen): number {
   const known = conversations.get(conversation) ?? { begun: last + 1, board, changed: new Map(), tables: [] };
-  conversations.delete(conversation);
   conversations.set(conversation, known);
-  if (conversations.size > mostConversations) conversations.delete(conversations.keys().next().value!);
   note(known, board);
   const newest = known.tables.at(-1);
   const isKnown = newest?.table === table || (newest?.table && table && isSameTable(newest.table, table));
@@ -110,7 +109,7 @@ export function learn(conversation: string | undefined, before: Shared, after: S
 
 /** No model has to know of this change: it is only another way of keeping the board. */
 export function learnAll(before: Shared, after: Shared): void {
-  for (const conversation of conversations.keys()) learn(conversation, before, after);
+  for (const [conversation] of [...conversations]) learn(conversation, before, after);
 }
 
 /** The same for the tables. */
