@@ -2,7 +2,7 @@
 // and what arrives goes straight to the disk.
 
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { OnProgress } from '../../bridge/progress.ts';
 import { fileFailure } from '../../core/file-failure.ts';
@@ -15,7 +15,7 @@ import {
   sourceURL,
   telling,
 } from '../shared-file.ts';
-import { saveBody, seldom } from './save-body.ts';
+import { beginningOf, saveBody, seldom } from './save-body.ts';
 import { largestFile } from './share-page.ts';
 
 /** In milliseconds, for all requests and the whole file. */
@@ -59,7 +59,7 @@ export async function downloadSource(
     };
     const loaded = await saveBody(path, body, watch, signal);
     if (!loaded) throw new Error('The downloaded file is empty.');
-    if (!beginsAsMedium(await beginning(path))) throw noMedium();
+    if (!beginsAsMedium(await beginningOf(path, telling))) throw noMedium();
     return { path, name };
   } catch (error) {
     await answer.body?.cancel().catch(() => {});
@@ -86,16 +86,6 @@ async function request(fetcher: typeof fetch, { provider, url }: SharedLink, sig
     if (!location) throw new Error('Missing download redirect.');
     if (!URL.canParse(location, address.href)) throw new Error('Unsupported download redirect.');
     address = new URL(location, address);
-  }
-}
-
-async function beginning(path: string): Promise<Uint8Array> {
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(telling), 0, telling, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await file.close();
   }
 }
 

@@ -17,7 +17,6 @@ import { largestFile, largestStaging, SharePage, type Shares, stagedBytes } from
 /** In milliseconds. */
 const longestWait = 45_000;
 const longestDownload = 180_000;
-const every = 200;
 const betweenPasses = 250;
 const mostPasses = 300;
 
@@ -51,20 +50,12 @@ export type ProjectAsk = {
   readonly videoQuality?: VideoQuality;
 };
 
-let isRunning = false;
-
 export async function downloadProject(shares: Shares, ask: ProjectAsk): Promise<ImportedProject> {
-  if (isRunning) throw new Error('A Frame.io import is already running.');
+  const { dir } = ask;
   const url = projectShareURL(ask.url);
-  isRunning = true;
-  let page: SharePage | undefined;
-  try {
-    page = await SharePage.open(shares, { kind: 'frame-project', dir: ask.dir, shareURL: projectShareURL });
-    return await downloadAll(new Project(page, { ...ask, url }), ask.dir);
-  } finally {
-    await page?.close();
-    isRunning = false;
-  }
+  return SharePage.use(shares, { kind: 'frame-project', dir, shareURL: projectShareURL }, (page) =>
+    downloadAll(new Project(page, { ...ask, url }), dir),
+  );
 }
 
 async function downloadAll(project: Project, dir: string): Promise<ImportedProject> {
@@ -116,7 +107,7 @@ class Project {
     const { dir, progress, allowLarge = false, videoQuality = 'medium' } = this.#ask;
     await this.#open(url);
     const page = this.#page;
-    const choice = reviewChoice(await page.openDownloads(every, this.#lateness()), videoQuality);
+    const choice = reviewChoice(await page.openDownloads(this.#lateness()), videoQuality);
     if (!choice) throw new Error('No downloadable version is available.');
     const isReview = /proxy/i.test(choice.label);
     const size = bytesInLabel(choice.text);
@@ -128,7 +119,7 @@ class Project {
       {
         begin: () => {
           progress?.({ stage: `Requesting ${isolated(name)}` });
-          return page.pressDownload(choice, every, this.#lateness());
+          return page.pressDownload(choice, this.#lateness());
         },
         watch({ received, size }) {
           const bytes = Math.max(received, size);
@@ -158,7 +149,7 @@ class Project {
     this.#shown = '';
     this.#ask.progress?.({ stage: 'Opening Frame.io folder', source: url });
     await this.#page.load(projectShareURL(url));
-    await this.#page.until(() => this.#page.read('hasContent'), every, this.#lateness());
+    await this.#page.until(() => this.#page.read('hasContent'), this.#lateness());
     this.#shown = url;
   }
 

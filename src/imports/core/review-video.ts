@@ -19,13 +19,11 @@ import { largestFile, SharePage, type Shares } from './share-page.ts';
 /** In milliseconds. */
 const longestReading = 120_000;
 const longestDownload = 180_000;
-const every = 350;
+const betweenPasses = 350;
 const mostPasses = 200;
 
 type Ask = { readonly url: string; readonly dir: string; readonly onProgress?: OnProgress };
 export type ReadVideo = { path: string; name: string; fps: FrameRate } & SharedReview;
-
-let isRunning = false;
 
 /** The comments alone, whose times need the frame rate of the video that is here already. */
 export const readFrameComments = (shares: Shares, ask: Ask): Promise<SharedReview<SharedComment>> =>
@@ -51,12 +49,8 @@ async function reading<Answer>(
   { url, dir, onProgress }: Ask,
   goOn: (review: SharedReview<SharedComment>, page: SharePage, lateness: () => void) => Promise<Answer>,
 ): Promise<Answer> {
-  if (isRunning) throw new Error('A Frame.io fetch is already running. Please wait.');
   const address = videoShareURL(url);
-  isRunning = true;
-  let page: SharePage | undefined;
-  try {
-    page = await SharePage.open(shares, { kind: 'frame-fetch', dir, shareURL: videoShareURL });
+  return SharePage.use(shares, { kind: 'frame-fetch', dir, shareURL: videoShareURL }, async (page) => {
     const end = Date.now() + longestReading;
     const { isOpen } = page;
     const lateness = (): void => {
@@ -67,11 +61,8 @@ async function reading<Answer>(
     const fileId = await openVideo(page, address, lateness);
     onProgress?.({ stage: 'Reading Frame.io comments' });
     const comments = (await allComments(page, lateness)).map(readComment);
-    return await goOn({ fileId, comments }, page, lateness);
-  } finally {
-    await page?.close();
-    isRunning = false;
-  }
+    return goOn({ fileId, comments }, page, lateness);
+  });
 }
 
 async function openVideo(page: SharePage, address: string, lateness: () => void): Promise<string> {
@@ -81,7 +72,7 @@ async function openVideo(page: SharePage, address: string, lateness: () => void)
     if ((await page.read('hasComments')) && (await page.read('hasVideo'))) return file ? { file } : {};
     return !file && (await page.read('hasContent')) ? {} : undefined;
   };
-  const { file } = await page.until(find, every, lateness);
+  const { file } = await page.until(find, lateness);
   if (!file) throw new Error('Open a shared link to one video, not a folder.');
   return file;
 }
@@ -90,7 +81,7 @@ async function openVideo(page: SharePage, address: string, lateness: () => void)
 async function allComments(page: SharePage, lateness: () => void): Promise<CommentRow[]> {
   const found = new Map<string, CommentRow>();
   for (let pass = 0; pass < mostPasses; pass++) {
-    if (pass) await wait(every);
+    if (pass) await wait(betweenPasses);
     lateness();
     const { rows, isEnd } = await page.read('nextComments');
     for (const row of rows) found.set(row.id, row);
@@ -108,11 +99,11 @@ function original(
   onProgress: OnProgress | undefined,
 ): Promise<{ path: string; name: string }> {
   const begin = async (): Promise<void> => {
-    await page.openDownloads(every, lateness);
+    await page.openDownloads(lateness);
     const isOriginal = ({ text, label }: { text: string; label: string }): boolean =>
       /\d+\s*[x×]\s*\d+/i.test(text) && !/proxy/i.test(label);
-    const option = await page.until(async () => (await page.read('downloads')).find(isOriginal), every, lateness);
-    await page.pressDownload(option, every, lateness);
+    const option = await page.until(async () => (await page.read('downloads')).find(isOriginal), lateness);
+    await page.pressDownload(option, lateness);
   };
   return page.download(
     {

@@ -1,7 +1,7 @@
 // Writes what arrives from elsewhere straight to the disk, however large it is.
 
 import { createWriteStream } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { open, rm } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 
 /** In bytes: so much may wait for the disk, which then takes it at once. */
@@ -33,6 +33,17 @@ export async function saveBody(
   } catch (error) {
     await rm(path, { force: true });
     throw error;
+  }
+}
+
+/** The first bytes of a file, by which it can be told what it is. */
+export async function beginningOf(path: string, length: number): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
   }
 }
 

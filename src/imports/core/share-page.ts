@@ -31,11 +31,23 @@ export async function stagedBytes(folder: string): Promise<number> {
   return sizes.reduce((all, size) => all + size, 0);
 }
 
-/** How long a page may take to answer a press, in milliseconds. */
-const patience = 2000;
+/** In milliseconds: how long a page may take to answer a press, and how often it is looked at meanwhile. */
+const [patience, every] = [2000, 200];
 
-/** Folders of pages that a killed run has left are known by these names. */
-export type ShareKind = 'frame-fetch' | 'frame-project';
+/** There is one page of a kind at a time. Folders that a killed run has left are known by these names. */
+const busy = {
+  'frame-fetch': 'A Frame.io fetch is already running. Please wait.',
+  'frame-project': 'A Frame.io import is already running.',
+};
+const open = new Set<string>();
+
+type Opening = {
+  readonly kind: keyof typeof busy;
+  /** What the page hands out comes into this folder. */
+  readonly dir: string;
+  /** Fails for addresses that the page may not go to. */
+  shareURL(address: string): string;
+};
 
 export class SharePage {
   readonly #page: PrivatePage;
@@ -48,12 +60,15 @@ export class SharePage {
     this.#dir = dir;
   }
 
-  /** `shareURL` fails for addresses that the page may not go to. Files that it hands out come into `dir`. */
-  static async open(
+  /** Opens a page for as long as the work on it takes. */
+  static async use<Answer>(
     { openPrivately, reader }: Shares,
-    { kind, dir, shareURL }: { kind: ShareKind; dir: string; shareURL(address: string): string },
-  ): Promise<SharePage> {
-    await mkdir(dir, { recursive: true });
+    { kind, dir, shareURL }: Opening,
+    work: (page: SharePage) => Promise<Answer>,
+  ): Promise<Answer> {
+    if (open.has(kind)) throw new Error(busy[kind]);
+    open.add(kind);
+    let page: PrivatePage | undefined;
     const mayGo = (address: string): boolean => {
       try {
         return !!shareURL(address);
@@ -61,13 +76,18 @@ export class SharePage {
         return false;
       }
     };
-    const page = await openPrivately({ folder: join(dir, `${kind}-${randomUUID()}`), mayGo });
-    return new SharePage(page, reader(), dir);
+    try {
+      await mkdir(dir, { recursive: true });
+      page = await openPrivately({ folder: join(dir, `${kind}-${randomUUID()}`), mayGo });
+      return await work(new SharePage(page, reader(), dir));
+    } finally {
+      await page?.close();
+      open.delete(kind);
+    }
   }
 
   isOpen = (): boolean => this.#page.isOpen();
   load = (address: string): Promise<void> => this.#page.load(address);
-  close = (): Promise<void> => this.#page.close();
 
   async read<Question extends keyof ShareReader>(
     question: Question,
@@ -81,12 +101,8 @@ export class SharePage {
     return (await answer) as ReturnType<ShareReader[Question]>;
   }
 
-  /** Asks the page every so many milliseconds until it answers something. `lateness` throws when it has taken too long. */
-  async until<Answer>(
-    ask: () => Promise<Answer>,
-    every: number,
-    lateness: () => unknown,
-  ): Promise<NonNullable<Answer>> {
+  /** Asks the page until it answers something. `lateness` throws when it has taken too long. */
+  async until<Answer>(ask: () => Promise<Answer>, lateness: () => unknown): Promise<NonNullable<Answer>> {
     for (;;) {
       // Between two pages there is nobody to answer.
       const answer = await ask().catch(() => undefined);
@@ -97,7 +113,7 @@ export class SharePage {
   }
 
   /** Opens the menu of what can be downloaded, and answers its entries. */
-  openDownloads(every: number, lateness: () => unknown): Promise<DownloadOption[]> {
+  openDownloads(lateness: () => unknown): Promise<DownloadOption[]> {
     let pressed = 0;
     const open = async (): Promise<DownloadOption[] | undefined> => {
       const options = await this.read('downloads');
@@ -110,12 +126,12 @@ export class SharePage {
       }
       return undefined;
     };
-    return this.until(open, every, lateness);
+    return this.until(open, lateness);
   }
 
   /** Presses an entry of that menu, as soon as that can be done. */
-  async pressDownload({ index }: DownloadOption, every: number, lateness: () => unknown): Promise<void> {
-    await this.#page.press(await this.until(() => this.read('placeOf', index), every, lateness));
+  async pressDownload({ index }: DownloadOption, lateness: () => unknown): Promise<void> {
+    await this.#page.press(await this.until(() => this.read('placeOf', index), lateness));
   }
 
   /** As `PrivatePage.download`, into a file of its own whose extension follows from its name. */

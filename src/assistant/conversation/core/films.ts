@@ -1,15 +1,17 @@
 // Films that the user shows to the assistant, each beside an encrypted record of its name. A model sees stills of them; the
 // page plays them at addresses that are good for ten minutes.
 
-import { createHash, randomBytes, randomUUID } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { beginningOf } from '../../../imports/core/save-body.ts';
 import { mediaResponse } from '../../../media/core/media.ts';
 import type { ReadUnseen } from '../../../media/core/unseen-reader.ts';
 import { demand, isList, isText } from '../../../model/reading.ts';
 import type { Secrets } from '../../../platform/host.ts';
+import { sha256 } from '../../core/fingerprint.ts';
 import type { ReadFilm } from '../../film.ts';
 import type { Attachment } from '../conversation.ts';
 import type { VideoStore } from './parts.ts';
@@ -37,7 +39,7 @@ export function createFilms({
 }: FilmOptions): VideoStore {
   const tickets = new Map<string, { owner: string; id: string; expires: number }>();
 
-  const placeOf = (owner: string): string => join(folder, createHash('sha256').update(owner).digest('hex'));
+  const placeOf = (owner: string): string => join(folder, sha256(owner));
   const fileOf = (owner: string, id: string): string => join(placeOf(owner), `${id}.mp4`);
 
   async function recordOf(owner: string, id: unknown): Promise<Record> {
@@ -94,7 +96,8 @@ export function createFilms({
       const [file, note] = [fileOf(owner, id), join(place, `${id}.enc`)];
       try {
         await receive(film, file, used);
-        demand(await isMp4(file), 'Choose a valid MP4 reference.');
+        const isMp4 = (await beginningOf(file, 8)).toString('latin1', 4) === 'ftyp';
+        demand(isMp4, 'Choose a valid MP4 reference.');
         await writeFile(note, await secrets.encrypt(JSON.stringify(record)), { flag: 'wx' });
         const { duration, width, height, url } = await decode(file);
         return { ...record, duration, width, height, url };
@@ -143,14 +146,4 @@ export function createFilms({
       await pipeline(Readable.from(answer.body ?? []), response).catch(() => {});
     },
   };
-}
-
-async function isMp4(path: string): Promise<boolean> {
-  const file = await open(path);
-  try {
-    const { buffer } = await file.read(Buffer.alloc(12), 0, 12, 0);
-    return buffer.toString('latin1', 4, 8) === 'ftyp';
-  } finally {
-    await file.close();
-  }
 }
