@@ -32,7 +32,7 @@ export function openDialog(heading: string | Heading, ...content: (Node | string
   const dialog = make(
     'dialog',
     { ariaLabel: title, ...look },
-    close ? make('header', {}, name, close) : name,
+    close ? make('header', { className: 'dialog-head' }, name, close) : name,
     ...content,
   );
   dialog.addEventListener('close', () => dialog.remove());
