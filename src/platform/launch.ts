@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { addressOf } from './addresses.ts';
 import { type Browser, browserFolder, startBrowser } from './browser.ts';
 import type { Host, WindowOptions } from './host.ts';
-import { withResolvers } from './page-link.ts';
+import { withResolvers } from './with-resolvers.ts';
 
 export type LaunchOptions = {
   /** The browser keeps local storage and caches in a folder of its own in it. */

@@ -1,7 +1,6 @@
 // How a start finds the application that has the profile already: it leaves a port and a secret there. Needs nothing that
 // has to be installed, since another start asks before it installs or builds anything.
 
-import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
@@ -14,6 +13,8 @@ const doorFile = (profile: string) => join(profile, 'instance.json');
 
 /** Calls back whenever somebody starts the application again; answer whether it has a window to show. */
 export async function hearStarts(profile: string, again: () => boolean): Promise<void> {
+  // Later: to load it would hold up the start.
+  const { randomBytes, timingSafeEqual } = await import('node:crypto');
   const secret = randomBytes(24).toString('base64url');
   const server = createServer((socket) => {
     socket.on('error', () => {});

@@ -4,6 +4,7 @@
 import { sentence } from '../bridge/bridge.ts';
 import { messageText } from './json-text.ts';
 import type { Answered, Asked, ToCore, ToPage } from './page/setup.ts';
+import { withResolvers } from './with-resolvers.ts';
 
 /** Answers a message; what it returns is sent back, what it throws becomes a sentence. */
 export type Taker = (channel: string, args: unknown[]) => unknown;
@@ -127,18 +128,4 @@ export class PageLink {
 function sendMessage(socket: Line, message: ToPage): void {
   const parts = messageText(message);
   for (const [at, part] of parts.entries()) socket.send(part, { binary: false, fin: at === parts.length - 1 });
-}
-
-export function withResolvers<T>(): {
-  promise: Promise<T>;
-  resolve: (value: T | PromiseLike<T>) => void;
-  reject: (error: Error) => void;
-} {
-  let resolve!: (value: T | PromiseLike<T>) => void;
-  let reject!: (error: Error) => void;
-  const promise = new Promise<T>((yes, no) => {
-    resolve = yes;
-    reject = no;
-  });
-  return { promise, resolve, reject };
 }

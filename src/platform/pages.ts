@@ -22,12 +22,13 @@ import {
   type SiteSetup,
   siteWorld,
 } from './page/setup.ts';
-import { PageLink, withResolvers } from './page-link.ts';
+import { PageLink } from './page-link.ts';
 import { playerAt } from './players.ts';
 import type { SiteProfiles } from './site-profiles.ts';
 import type { Surfaces } from './surfaces.ts';
 import { watchWidgets } from './widget-watch.ts';
 import { BrowserWindow } from './window.ts';
+import { withResolvers } from './with-resolvers.ts';
 
 type Attached = Protocol.Target.AttachedToTargetEvent;
 type Expected = { options: WindowOptions; resolve(attached: Attached): void };

@@ -9,7 +9,7 @@ import type { Devtools, Protocol } from './devtools.ts';
 import { evaluate } from './evaluate.ts';
 import type { Download, PrivatePage, PrivatePageOptions } from './host.ts';
 import { browserWishes, network } from './network.ts';
-import { withResolvers } from './page-link.ts';
+import { withResolvers } from './with-resolvers.ts';
 
 /** In milliseconds. */
 const longestAnswer = 10_000;

@@ -6,10 +6,10 @@ import { Worker } from 'node:worker_threads';
 import type { SharedPicture } from '../bridge/shared-picture.ts';
 import type { Devtools } from './devtools.ts';
 import type { HostWindow, Screen, Shareable, SharedView, Sharing } from './host.ts';
-import { withResolvers } from './page-link.ts';
 import type { ScreenJob } from './screen-worker.ts';
 import type { Surfaces } from './surfaces.ts';
 import type { BrowserWindow } from './window.ts';
+import { withResolvers } from './with-resolvers.ts';
 
 /** Of the pictures; smaller screens and windows keep their size. */
 const widest = 1920;

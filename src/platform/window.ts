@@ -10,9 +10,10 @@ import { type Edge, pulled } from './edge-resize.ts';
 import { evaluate } from './evaluate.ts';
 import type { Cookie, HostWindow, WindowNews, WindowOptions, WindowState } from './host.ts';
 import { hostChannel, type PageState } from './page/setup.ts';
-import { type PageLink, withResolvers } from './page-link.ts';
+import type { PageLink } from './page-link.ts';
 import { SiteLine } from './site-line.ts';
 import type { Surfaces } from './surfaces.ts';
+import { withResolvers } from './with-resolvers.ts';
 
 export type WindowParts = {
   devtools: Devtools;

@@ -5,7 +5,7 @@ import { serveMedia } from '../../../../tests/media.ts';
 import { prepare } from '../../../../tests/page.ts';
 import { group, item } from '../../../../tests/small-scene.ts';
 import type { Asset, Item, Playback } from '../../../model/scene.ts';
-import { withResolvers } from '../../../platform/page-link.ts';
+import { withResolvers } from '../../../platform/with-resolvers.ts';
 
 declare const boardAccess: typeof import('../board/access.ts');
 declare const boardScene: typeof import('../board/scene.ts');
