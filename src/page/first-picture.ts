@@ -1,7 +1,10 @@
 // What a page's markup and styles show by themselves is its first picture. Put before all else in the page's script
 // (scripts/build.mjs), this module holds that up until the picture is on its way to the screen.
 
+import { firstFrame } from './frames.ts';
+
 await new Promise<void>((resolve) => {
+  if (performance.getEntriesByName(firstFrame).length) return resolve();
   const begun = new AbortController();
   const begin = (): void => {
     begun.abort();
@@ -14,5 +17,3 @@ await new Promise<void>((resolve) => {
   // A hidden page has no frames.
   setTimeout(begin, 300);
 });
-
-export {};

@@ -1,6 +1,9 @@
 // One pass for each animation frame: first all that measure the page, then all that write to it, so that
 // no write forces the browser to lay out the page again for the next measurement.
 
+/** When the window drew the page for the first time, among the page's performance entries. */
+export const firstFrame = 'first-frame';
+
 type FrameWork = { measure?(): void; draw?(): void };
 
 const waiting = new Set<FrameWork>();

@@ -1,6 +1,7 @@
 // The script that the core puts into every page and frame before any script of the page: theme, bridge object
 // and guards. `SETUP` is written in front of it for each page; frames get the guards of keys and wheel alone.
 
+import { firstFrame } from '../../page/frames.ts';
 import { addEdges, addHandles } from './edges.ts';
 import { guardFocus, tellPresses } from './focus.ts';
 import { guardFrame, noteDrawing } from './frame.ts';
@@ -49,6 +50,8 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
   guardFocus(PRESS);
   addHandles(socket);
   reportState(socket);
+  // A page's own script comes too late to see it.
+  requestAnimationFrame(() => performance.mark(firstFrame));
   const painted = firstPicture();
   void painted.then(() => socket.tell(hostChannel.painted, []));
   addEventListener('load', async () => {
