@@ -9,6 +9,7 @@ import { autosaveFile, nameOfCopy, untitled } from '../../boards/core/recovery-s
 import { queueWrite } from '../../boards/core/write-queue.ts';
 import { answerActions } from '../../core/answers.ts';
 import { hostingMembers } from '../bridge.ts';
+import type { HostedBoard } from '../requests.ts';
 import type { Collaboration } from './collaboration.ts';
 import { requireHostable } from './hosted-media.ts';
 
@@ -34,11 +35,21 @@ export function answerHosting({ profile, collaboration, opener, tellKept }: Host
     return (await queueWrite(keepUntitled)) ? untitledFile : undefined;
   }
 
+  /** Of the board that was joined last: copies of it are found by that. */
+  let name: string = untitled;
+  async function openShared(find: () => Promise<HostedBoard | null>): Promise<HostedBoard | null> {
+    const board = await opener.openUntitled(find);
+    if (!board) return null;
+    name = board.name;
+    if (!openBoard().path) openBoard().copyOf = name;
+    return board;
+  }
+
   answerActions(hostingMembers.collaborate, {
     host: async (data) => collaboration.host(data, await ownFile()),
-    join: (data) => opener.openUntitled(() => collaboration.join(data)),
+    join: (data) => openShared(() => collaboration.join(data)),
     resume: () =>
-      opener.openUntitled(async () => {
+      openShared(async () => {
         const isOpen = openBoard() === last && !last.path;
         const board = await collaboration.resume();
         if (!board) return null;
@@ -57,10 +68,10 @@ export function answerHosting({ profile, collaboration, opener, tellKept }: Host
     same: (pairs) => collaboration.same(pairs),
     async keepOwn(): Promise<true> {
       const { path } = openBoard();
-      const name = path && (nameOfCopy(path) ?? untitled);
-      if (!name) return true;
-      await queueWrite(() => inBackground([path], 'preserveRecovery', path, recoveryFolder(profile), name));
-      tellKept(name);
+      if (!path) return true;
+      const copy = nameOfCopy(path) ?? name;
+      await queueWrite(() => inBackground([path], 'preserveRecovery', path, recoveryFolder(profile), copy));
+      tellKept(copy);
       return true;
     },
     admit: (id) => requireHostable(id),
