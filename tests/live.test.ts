@@ -330,8 +330,12 @@ test('a board of this computer becomes a team board, with its pictures and its u
   await page.keyboard.press('Control+s');
   await page.fill('#save-board-name', 'Tables');
   await expect.poll(() => page.textContent('#save-board-place')).toMatch(/^Cloud · .*On this device$/);
+  // A film may be on its way for hours.
+  const uploads = { method: 'POST', path: '/api/media-uploads', effect: { status: 503 } };
+  await service.diagnose('rules', { ...uploads, count: 99 });
   await page.click('#save-board-dialog [value=save]');
   await expect.poll(() => page.textContent('#toast')).toBe('Saved to My boards on Home.');
+  await service.diagnose('rules', { ...uploads, count: 0 });
   await expect.poll(() => placeOf(mara)).toEqual(place);
 
   const { boards } = await ask(people[0]!, boardRoutes.boards, { query: { q: 'Tables' } });

@@ -131,6 +131,7 @@ export class LiveBoard {
       await keepForUser(mine).then(() => journal.setAside(), console.error);
       throw new Error('Your pending edits are preserved, but this board is now view-only.');
     }
+    if (journal.media.length) this.copied = this.#takeIn(journal.media);
     await this.sync();
   }
 

@@ -28,7 +28,6 @@ import { LiveJournal, type LocalMedium, pendingBoards, registerMedium } from './
 import { declareMedium } from './live-uploads.ts';
 import { type Line, orWithout } from './or-without.ts';
 import { requireBoardId } from './team-files.ts';
-import { uploadFile } from './upload-file.ts';
 
 export type LiveBoardsOptions = {
   scenes: CloudScenes;
@@ -213,25 +212,28 @@ export function liveBoards(options: LiveBoardsOptions) {
     return begin(id, scene, archiveRevision);
   }
 
+  /** Its media follow, as whatever comes onto a live board: nobody waits for a film. */
   async function begin(id: string, scene: Scene, archiveRevision: number): Promise<LiveAnswer> {
+    const media: LocalMedium[] = [];
     for (const assetId of new Set(scene.items.map((item) => (item.type === 'note' ? undefined : item.assetId)))) {
       if (!assetId) continue;
-      const file = await intactAsset(assetId);
-      if (!file) throw new Error('A reference is missing locally. Your changes are preserved.');
-      await sendMedium(id, file);
+      const medium = await intactAsset(assetId);
+      if (!medium) throw new Error('A reference is missing locally. Your changes are preserved.');
+      const { path, version, name } = medium;
+      const { ready } = await declareMedium(api, id, medium).catch((error) => {
+        throw fileFailure(error, `send “${isolated(name)}”`);
+      });
+      if (!ready) media.push({ id: assetId, path, version, name });
+    }
+    const journal = await LiveJournal.open(cache, id, await accountId());
+    try {
+      journal.media = media;
+      await journal.save();
+    } finally {
+      void journal.release();
     }
     const { localTables: _, ...own } = scene;
     return liveAnswer(await ask(api, liveRoutes.goLive, { board: id, body: { scene: own, archiveRevision } }));
-  }
-
-  async function sendMedium(board: string, medium: LocalMedium): Promise<void> {
-    const { id, path, name } = medium;
-    try {
-      const { ready } = await declareMedium(api, board, medium);
-      if (!ready) await uploadFile(api, path, { kind: 'canvas', target: id });
-    } catch (error) {
-      throw fileFailure(error, `send “${isolated(name)}”`);
-    }
   }
 
   /** Makes a new team board live with what is on this one. */
