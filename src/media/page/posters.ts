@@ -1,6 +1,7 @@
 // Poster images of videos. Boards can hold thousands of videos, so one is decoded at a time, and whoever asks
 // while the queue is full gets nothing and may ask again later.
 
+import pLimit from 'p-limit';
 import { loadable } from '../../page/loadable.ts';
 import { startWorker } from '../../page/worker.ts';
 import type { StillRequest } from './still-worker.ts';
@@ -13,7 +14,7 @@ const patience = 15_000;
 /** By address and time, the oldest first. */
 const posters = new Map<string, Promise<string | undefined>>();
 let waiting = 0;
-let last: Promise<unknown> = Promise.resolve();
+const inTurn = pLimit(1);
 
 /** Else the queue is full: ask again once a poster has come. */
 export const postersMayBeAsked = (): boolean => waiting < most;
@@ -25,13 +26,12 @@ export function videoThumbnail(address: string | undefined, time?: number): Prom
   if (known) return known;
   if (!address || !postersMayBeAsked()) return Promise.resolve(undefined);
   waiting++;
-  const poster = last.then(async () => {
+  const poster = inTurn(async () => {
     const still = await decode(address, time).catch(() => undefined);
     waiting--;
     if (!still && posters.get(key) === poster) posters.delete(key);
     return still;
   });
-  last = poster;
   posters.set(key, poster);
   if (posters.size > most) posters.delete(posters.keys().next().value!);
   return poster;

@@ -1,8 +1,9 @@
 // The links that this computer has published, encrypted in the profile. Their addresses are kept nowhere else.
 
-import { randomUUID } from 'node:crypto';
-import { readFile, rename, writeFile } from 'node:fs/promises';
+import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import pLimit from 'p-limit';
+import { replaceFile } from '../../core/json-file.ts';
 import { fields, isList, isText } from '../../model/reading.ts';
 import type { Secrets } from '../../platform/host.ts';
 
@@ -22,7 +23,7 @@ function readRecord(value: unknown): LinkRecord {
 
 export function linkRecords(profile: string, secrets: Secrets) {
   const path = join(profile, 'review-links.enc');
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = pLimit(1);
 
   /** Undefined if there is something that can't be read. */
   async function read(): Promise<Map<string, LinkRecord> | undefined> {
@@ -45,18 +46,12 @@ export function linkRecords(profile: string, secrets: Secrets) {
     if (!records) await rename(path, `${path}.${Date.now()}.unreadable`);
     const next = records ?? new Map<string, LinkRecord>();
     change(next);
-    const aside = `${path}.${randomUUID()}.tmp`;
-    await writeFile(aside, await secrets.encrypt(JSON.stringify(Object.fromEntries(next))), { mode: 0o600 });
-    await rename(aside, path);
+    await replaceFile(path, await secrets.encrypt(JSON.stringify(Object.fromEntries(next))), 0o600);
   }
 
   return {
     all: async (): Promise<ReadonlyMap<string, LinkRecord>> => (await read()) ?? new Map(),
     /** One change at a time, or the later one would undo the earlier. */
-    change(change: (records: Map<string, LinkRecord>) => void): Promise<void> {
-      const done = last.then(() => write(change));
-      last = done.catch(() => {});
-      return done;
-    },
+    change: (change: (records: Map<string, LinkRecord>) => void): Promise<void> => inTurn(() => write(change)),
   };
 }

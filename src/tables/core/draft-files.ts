@@ -10,6 +10,7 @@
 
 import { mkdir, open, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import pLimit from 'p-limit';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { replaceFile } from '../../core/json-file.ts';
@@ -45,8 +46,7 @@ class DraftFile {
   /** Of each text, once the file has been read. */
   #sizes: Map<string, number> | undefined;
   #fileSize = 0;
-  /** One thing after another. */
-  #last: Promise<unknown> = Promise.resolve();
+  readonly #turns = pLimit(1);
 
   constructor(path: string) {
     this.#path = path;
@@ -78,8 +78,7 @@ class DraftFile {
   }
 
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.#last.then(work);
-    this.#last = done.catch(() => {});
+    const done = this.#turns(work);
     return onDrivesOf([this.#path], () => done);
   }
 

@@ -1,5 +1,6 @@
 // A PDF on the board shows one of its pages, as sharp as the budget lets it.
 
+import pLimit from 'p-limit';
 import type { RenderTask } from 'pdfjs-dist';
 import { largestPage } from '../../../media/media-types.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
@@ -26,7 +27,7 @@ const largestStill = 800;
 const pause = 200;
 
 /** Pages are drawn one after the other: side by side they would hold up every frame. */
-let lastDrawn: Promise<unknown> = Promise.resolve();
+const inTurn = pLimit(1);
 /** Those whose file is open. */
 const reading = new Set<BoardPdf>();
 
@@ -124,11 +125,9 @@ class BoardPdf implements Medium, Face {
   async #drawInTurn(isLate: () => boolean): Promise<void> {
     // A stranger's file may take long to try, and holds up no other.
     await intentFor(this.item.assetId, this.item.page);
-    const turn = lastDrawn.then(async () => {
+    await inTurn(async () => {
       if (!isLate()) await this.#draw(isLate);
     });
-    lastDrawn = turn.catch(() => {});
-    await turn;
   }
 
   async #draw(isLate: () => boolean): Promise<void> {

@@ -1,5 +1,6 @@
 // Keeps drafts through a crash: small texts, of which only those that are new are written.
 
+import pLimit from 'p-limit';
 import type { StoredTable } from '../../changes/requests.ts';
 import type { Drafts, Versions } from './drafts.ts';
 import { earlierKey, type Owner, readEarlier } from './earlier-drafts.ts';
@@ -26,7 +27,7 @@ export class Journal {
   readonly #revisions: WeakMap<StoredTable, number>;
   readonly #versions = new WrittenVersions();
   #stored: ReadonlySet<string> = new Set();
-  #writing: Promise<void> = Promise.resolve();
+  readonly #inTurn = pLimit(1);
 
   constructor(storage: DraftStorage, revisions: WeakMap<StoredTable, number>, owner: Owner) {
     this.#owner = owner;
@@ -58,9 +59,7 @@ export class Journal {
   /** Writes the drafts as they are now. Ends when they are safe, after all earlier ones. */
   write(drafts: Drafts): Promise<void> {
     const texts = this.#textsOf(drafts);
-    const written = this.#writing.then(() => this.#store(texts, drafts));
-    this.#writing = written.catch(() => {});
-    return written;
+    return this.#inTurn(() => this.#store(texts, drafts));
   }
 
   async #store(texts: ReadonlyMap<string, string>, drafts: Drafts): Promise<void> {

@@ -1,6 +1,7 @@
 // The tables of a local board, kept in its scene. It answers what the online service answers for a team board, to
 // the one member that there is.
 
+import pLimit from 'p-limit';
 import type { Scene } from '../../../model/scene.ts';
 import { audited } from '../../changes/audit.ts';
 import { tableCatalog } from '../../changes/catalog.ts';
@@ -46,7 +47,7 @@ export type LocalStore = {
 };
 
 export function localTables({ scene, persist }: LocalBoard): LocalStore {
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = pLimit(1);
 
   const answers: Answers = {
     enabled: () => true,
@@ -107,14 +108,11 @@ export function localTables({ scene, persist }: LocalBoard): LocalStore {
       return storeOf(scene()).id;
     },
     request(board, action, ...data) {
-      const answer = async () => {
+      return inTurn(async () => {
         if (board !== storeOf(scene()).id) refuse(409, 'Board changed. Reopen its tables.');
         if (!Object.hasOwn(answers, action)) refuse(400, needsCloud);
         return (answers[action] as (...data: unknown[]) => never)(...data);
-      };
-      const answered = last.then(answer);
-      last = answered.catch(() => {});
-      return answered;
+      });
     },
   };
 }
