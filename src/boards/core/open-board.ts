@@ -22,7 +22,7 @@ export type TeamBoard = { readonly id: string; readonly name: string; access: Ac
 export type OpenBoard = {
   /** The scene file that it is saved to; null for an untitled board. */
   path: string | null;
-  /** The name of the board that it began as a copy of, as long as it has no file. */
+  /** The name of the board that it began as a copy of, or that somebody else hosts, as long as it has no file. */
   copyOf?: string | undefined;
   /** Absent for boards of this computer. */
   team?: TeamBoard | undefined;

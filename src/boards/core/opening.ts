@@ -194,13 +194,15 @@ export function boardOpener(options: OpeningOptions) {
     });
   }
 
-  const newScene = async (): Promise<boolean> => !!(await openUntitled(async () => true));
+  const newScene = async (): Promise<boolean> => !!(await openUntitled(async () => ({})));
 
   /**
    * Has the page show a board that is kept nowhere yet. Answers null when the user keeps the one that is open; so does `find`
    * when he cancels.
    */
-  async function openUntitled<Board>(find: () => Promise<Board | null>): Promise<Board | null> {
+  async function openUntitled<Board extends { name?: string }>(
+    find: () => Promise<Board | null>,
+  ): Promise<Board | null> {
     if (!(await confirmDiscard())) return null;
     return replaceBoard(async () => {
       const last = openBoard();
@@ -209,7 +211,7 @@ export function boardOpener(options: OpeningOptions) {
       if (!found || openBoard() !== last) return found;
       await makeRoom();
       buildOn();
-      switchBoard(null);
+      switchBoard(null, { copyOf: found.name });
       return found;
     });
   }

@@ -362,6 +362,15 @@ test('a copy that was edited is kept under the name of its board, and the user h
   assert.deepEqual(commands, [{ type: 'board-opening' }]);
 });
 
+test('whoever has left the board that another hosts finds its copy under its name', async () => {
+  await opener.openUntitled(async () => ({ name: 'Harbour' }));
+  heardDirty(false);
+  heardDirty(true);
+  await saver.autosave(board('From both'));
+  await opener.newScene();
+  assert.match((await listRecoveries(profile))[0]?.name ?? '', /^Harbour - recovered/);
+});
+
 test('who opens the copy of the last board is not told where that is', async () => {
   heardDirty(true);
   await saver.autosave(board('yesterday'));
