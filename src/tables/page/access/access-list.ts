@@ -1,6 +1,6 @@
 // Following the schedule elsewhere, and what only the owner decides.
 
-import type { TableEntry } from '../chrome/side-actions.ts';
+import type { TableEntry } from '../chrome/block.ts';
 import { isLocked, state } from '../state/tables.ts';
 import { startField } from '../views/schedule.ts';
 import { openCalendarSync } from './calendar-sync.ts';

@@ -4,7 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { stored } from '../../table.ts';
 import { applyCellValue } from '../state/selection.ts';
-import type { Cell, CellKind } from './kinds.ts';
+import type { Cell, CellKind } from './cell.ts';
 
 const cells = new WeakMap<HTMLElement, Cell>();
 

@@ -8,7 +8,7 @@ import { isList, plainValue } from '../../values/values.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { applyCellValue } from '../state/selection.ts';
 import { notStored, personName, state, table } from '../state/tables.ts';
-import type { Cell, CellKind } from './kinds.ts';
+import type { Cell, CellKind } from './cell.ts';
 import { openPickList, type Pick } from './pick-list.ts';
 
 const palette = ['#a8d982', '#8dbce9', '#e8c976', '#c7a0e3', '#e49caa', '#75c9ba'];

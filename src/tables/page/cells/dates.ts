@@ -6,8 +6,8 @@ import { type Range, stored } from '../../table.ts';
 import { FieldFault, openForm } from '../chrome/form.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { writeCell } from '../state/selection.ts';
+import type { CellKind } from './cell.ts';
 import { dateText, rangeText } from './drawn-text.ts';
-import type { CellKind } from './kinds.ts';
 import { drawOpener } from './opener.ts';
 import { editText } from './text-editor.ts';
 

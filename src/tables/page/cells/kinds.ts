@@ -1,35 +1,18 @@
 // How each type of field looks in a cell, and what changes its value. What holds the same looks the same.
 
 import { type Content, type FieldType, holds, readonlyTypes } from '../../field-types.ts';
-import type { Column, Row } from '../../table.ts';
 import { asset, link, linkedRecords, photos, source } from '../record/cells.ts';
 import { dateTime } from '../record/date-time.ts';
 import { linkedObjectsCell } from '../record/links.ts';
 import { notes } from '../record/notes.ts';
 import { thumbnail } from '../record/preview.ts';
+import type { CellKind } from './cell.ts';
 import { checkbox } from './checkbox.ts';
 import { choice, group, multi, person } from './choices.ts';
 import { date, daterange } from './dates.ts';
 import { longtext } from './long-text.ts';
 import { number, seconds } from './numbers.ts';
 import { editText } from './text-editor.ts';
-
-export type Cell = { readonly row: Row; readonly column: Column; readonly isLocked: boolean };
-
-export type CellKind = {
-  /** Writes what the cell shows. The element keeps what an earlier call made. Without it, the cell shows its text. */
-  draw?(element: HTMLElement, cell: Cell): void;
-  /**
-   * Opens what changes the value, in the cell or beside it, after a click, F2 or a first letter. `typed` is that letter, or
-   * '' for F2: a field that has the focus afterwards gets it by itself. It stores by `applyCellValue`. Without it, the cell
-   * can't be changed.
-   */
-  edit?(element: HTMLElement, cell: Cell, typed?: string): void;
-  /** A click into the cell begins to write. */
-  readonly isText?: boolean;
-  /** `edit` is for those, too, who may not change the cell: it shows more of it. */
-  readonly isForReaders?: boolean;
-};
 
 const text: CellKind = { edit: editText, isText: true };
 

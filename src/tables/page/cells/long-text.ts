@@ -9,7 +9,7 @@ import { cellTextLimit, stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
 import { applyCellValue } from '../state/selection.ts';
 import { flushes } from '../state/tables.ts';
-import type { Cell, CellKind } from './kinds.ts';
+import type { Cell, CellKind } from './cell.ts';
 import { leaveByTab } from './leave-by-tab.ts';
 import { editText } from './text-editor.ts';
 

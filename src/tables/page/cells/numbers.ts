@@ -2,7 +2,7 @@
 
 import { stored } from '../../table.ts';
 import { formatNumber } from '../../values/values.ts';
-import type { CellKind } from './kinds.ts';
+import type { CellKind } from './cell.ts';
 import { editText } from './text-editor.ts';
 
 export const number: CellKind = {

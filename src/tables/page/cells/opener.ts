@@ -2,7 +2,7 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import { button } from '../../../page/dialog.ts';
-import type { Cell } from './kinds.ts';
+import type { Cell } from './cell.ts';
 
 export const plus = (label: string, isLocked: boolean, open: () => unknown): HTMLButtonElement =>
   button('+', open, { className: 'project-empty-action', ariaLabel: label, disabled: isLocked, tabIndex: -1 });

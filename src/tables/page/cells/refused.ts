@@ -4,8 +4,8 @@
 import type { Column, Row, Value } from '../../table.ts';
 import { stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
-import type { CellId } from '../state/selection.ts';
 import { place, table } from '../state/tables.ts';
+import type { CellId } from './cell.ts';
 
 type Refused = {
   readonly text: string;

@@ -13,7 +13,7 @@ import { copyCells, isCopiedHere, pasteCells, pasteWritten } from '../grid/clipb
 import { historyStep, leaveCell } from '../grid/keys.ts';
 import { selectCell, selectedCells, setEditing, writeCell } from '../state/selection.ts';
 import { state, tableHistory } from '../state/tables.ts';
-import type { Cell } from './kinds.ts';
+import type { Cell } from './cell.ts';
 import { dropRefused, keepRefused, refusedIn } from './refused.ts';
 import { typedValue, writtenValue } from './typed-value.ts';
 

@@ -7,7 +7,7 @@ import { addTableRow } from '../state/add-record.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { useTemplate } from '../templates/template-list.ts';
-import type { Block } from './order.ts';
+import type { Block } from './block.ts';
 
 export function blankTable(): Block {
   const title = make('h2', { dir: 'auto' });

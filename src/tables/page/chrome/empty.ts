@@ -6,8 +6,8 @@ import { icon } from '../../../page/icons.ts';
 import { sceneName } from '../board/host.ts';
 import { close, isLocked } from '../state/tables.ts';
 import { viewKinds } from '../views/views.ts';
+import type { Block } from './block.ts';
 import { createTableDialog } from './create-table.ts';
-import type { Block } from './order.ts';
 
 export function emptyBoard(): Block {
   const title = make('h2', { dir: 'auto' });

@@ -5,7 +5,7 @@ import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
-import type { Block } from './order.ts';
+import type { Block } from './block.ts';
 
 const patience = 150;
 

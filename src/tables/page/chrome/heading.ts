@@ -5,8 +5,9 @@ import { make, update } from '../../../page/elements.ts';
 import { openMenu } from '../../../page/menu.ts';
 import type { BoardSplit } from '../board/split.ts';
 import { isLocked, mutate, saveStatus, state, tableHistory, workspace } from '../state/tables.ts';
+import type { Block } from './block.ts';
 import { capacity } from './capacity.ts';
-import { type Block, tableEntries } from './order.ts';
+import { tableEntries } from './order.ts';
 
 export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
   const name = make('input', {

@@ -1,14 +1,10 @@
 // What stands where in the panel, in order. Whatever the panel can do more is a row here.
 
-import type { MenuEntry } from '../../../page/menu.ts';
-import type { Column, Row } from '../../table.ts';
 import { accessEntries } from '../access/access-list.ts';
-import { fieldEntries } from '../fields/column-entries.ts';
 import { csvEntries } from '../grid/csv.ts';
 import { report, resetView, setSelected } from '../grid/entries.ts';
 import { fieldsTool } from '../grid/fields-tool.ts';
 import { recordDetails } from '../record/details.ts';
-import { rowEntries } from '../record/entries.ts';
 import { sectionList } from '../sections/section-list.ts';
 import { templateEntries } from '../templates/template-list.ts';
 import { filterChips } from '../views/filter-chips.ts';
@@ -16,13 +12,11 @@ import { filterTool } from '../views/filter-editor.ts';
 import { groupTool, rowHeight, sortTool } from '../views/group-and-sort.ts';
 import { viewState } from '../views/saved-views.ts';
 import { selectionTools } from '../views/selection-tools.ts';
+import type { Block, TableEntry } from './block.ts';
 import { findField } from './find.ts';
-import { sideActions, type TableEntry } from './side-actions.ts';
+import { sideActions } from './side-actions.ts';
 import { reload, timeZone } from './table-entries.ts';
 import { tableList } from './table-list.ts';
-
-/** A part of the panel that lasts as long as the panel. `draw` writes what differs; it runs once a frame at most. */
-export type Block = { readonly element: HTMLElement; draw(): void };
 
 /** The panel at the left. */
 export const sidebar: readonly (() => Block)[] = [
@@ -52,9 +46,3 @@ export const tableEntries: readonly (readonly TableEntry[])[] = [
   ...[[setSelected, resetView, report], templateEntries, csvEntries],
   ...[accessEntries, [timeZone, reload]],
 ];
-
-/** The menu of a field's header. */
-export const columnEntries: readonly (readonly ((column: Column) => MenuEntry)[])[] = fieldEntries;
-
-/** The menu of a record, in every view. */
-export const recordEntries: readonly (readonly ((row: Row) => MenuEntry)[])[] = rowEntries;

@@ -10,7 +10,7 @@ import type { Unfit } from '../../changes/parts.ts';
 import { cellText } from '../../values/cell-values.ts';
 import type { Decision } from '../state/save-queue.ts';
 import { retryTables, workspace } from '../state/tables.ts';
-import type { Block } from './order.ts';
+import type { Block } from './block.ts';
 
 export function saveRecovery(): Block {
   const text = make('span');

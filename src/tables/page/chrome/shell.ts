@@ -39,11 +39,12 @@ import {
 } from '../state/tables.ts';
 import { updateView, usualSidebar, view, viewChanged } from '../state/view.ts';
 import { blankTable } from './blank-table.ts';
+import type { Block } from './block.ts';
 import { divider } from './divider.ts';
 import { emptyBoard } from './empty.ts';
 import { heading } from './heading.ts';
 import { confirmTableImpact } from './impact.ts';
-import { type Block, besideView, sidebar, tools, underTools, underView } from './order.ts';
+import { besideView, sidebar, tools, underTools, underView } from './order.ts';
 import { saveRecovery } from './save-recovery.ts';
 import { viewPlace } from './view-place.ts';
 

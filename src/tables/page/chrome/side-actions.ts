@@ -4,11 +4,7 @@
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
-import type { MenuEntry } from '../../../page/menu.ts';
-import type { Block } from './order.ts';
-
-/** Nothing for an action that this user doesn't have. */
-export type TableEntry = () => MenuEntry | undefined;
+import type { Block, TableEntry } from './block.ts';
 
 export function sideActions(heading: string, entries: readonly TableEntry[]): Block {
   const rows = entries.map((entry) => {

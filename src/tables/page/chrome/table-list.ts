@@ -8,10 +8,10 @@ import { run } from '../../../page/results.ts';
 import type { CatalogEntry } from '../../changes/catalog.ts';
 import { copyTable } from '../../table.ts';
 import { getWorkspace, isLocked, refresh, selectTable, state } from '../state/tables.ts';
+import type { Block } from './block.ts';
 import { createTableDialog } from './create-table.ts';
 import { openForm } from './form.ts';
 import { labelled } from './inputs.ts';
-import type { Block } from './order.ts';
 
 const dragged = 'application/x-quillfen-table';
 

@@ -3,7 +3,7 @@
 import { make } from '../../../page/elements.ts';
 import { type IconName, icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
-import type { Block } from './order.ts';
+import type { Block } from './block.ts';
 
 type Tool = {
   readonly label: string;

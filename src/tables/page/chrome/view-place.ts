@@ -6,7 +6,8 @@ import { toast } from '../../../page/toast.ts';
 import { table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { savedViewTabs } from '../views/saved-views.ts';
-import { type TableView, type ViewKind, viewKinds } from '../views/views.ts';
+import { type ViewKind, viewKinds } from '../views/views.ts';
+import type { TableView } from './block.ts';
 
 export function viewPlace() {
   const element = make('div', { className: 'project-view' });

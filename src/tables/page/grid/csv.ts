@@ -10,7 +10,7 @@ import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts'
 import { readNumber } from '../../values/values.ts';
 import { display } from '../cells/display.ts';
 import { typedValue } from '../cells/typed-value.ts';
-import type { TableEntry } from '../chrome/side-actions.ts';
+import type { TableEntry } from '../chrome/block.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, save, state, table } from '../state/tables.ts';
 import { keepAdded } from '../state/view.ts';

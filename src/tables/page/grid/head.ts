@@ -1,14 +1,15 @@
 // The header of the grid: the fields' names, which can be dragged to another place, their widths and their menus.
 
 import { isolated } from '../../../model/isolated.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Beside, placeBeside } from '../../../page/floating.ts';
 import { whileHeld } from '../../../page/held.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { run } from '../../../page/results.ts';
 import { type Column, columnLimit } from '../../table.ts';
-import { columnEntries } from '../chrome/order.ts';
+import { fieldEntries } from '../fields/column-entries.ts';
 import { addField, editField } from '../fields/field-editor.ts';
 import { shown } from '../state/records.ts';
 import { selectedRows, selectRows } from '../state/selection.ts';
@@ -24,8 +25,7 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
   all.addEventListener('change', () => selectRows(all.checked ? shown().rows.map(({ id }) => id) : []));
   const side = make('th', { className: 'project-gutter' }, all);
   side.style.width = `${gutter}px`;
-  const add = iconButton(make('button', { type: 'button' }), 'plus', 'Add column')!;
-  add.addEventListener('click', () => addField(add));
+  const add = signButton('plus', 'Add column', addField);
   const addLabel = make('span', {}, 'Add column');
   add.append(addLabel);
   const end = make('th', { className: 'project-new-column' }, add);
@@ -99,15 +99,11 @@ function headCell(column: Column): HTMLElement {
   headOf.set(cell, column);
   if (column.description) cell.append(descriptionMark(column));
   const open = (beside: Beside): void => {
-    const groups = columnEntries.map((group) => group.map((entry) => entry(column)));
-    if (groups.some(({ length }) => length)) openMenu(column.name, groups, beside, { isNamed: true });
+    const groups = fieldEntries.map((group) => group.map((entry) => entry(column)));
+    openMenu(column.name, groups, beside, { isNamed: true });
   };
-  if (columnEntries.length) {
-    const menu = iconButton(make('button', { type: 'button' }), 'chevron', `Column menu: ${isolated(column.name)}`)!;
-    menu.classList.add('tiny');
-    menu.addEventListener('click', () => open(cell));
-    cell.append(menu);
-  }
+  const menu = signButton('chevron', `Column menu: ${isolated(column.name)}`, () => open(cell), { className: 'tiny' });
+  cell.append(menu);
   cell.addEventListener('contextmenu', open);
   cell.append(grip(column, cell));
   cell.addEventListener('pointerdown', (event) => {

@@ -3,9 +3,10 @@
 
 import { inTurn, keysWait } from '../../../page/hold-keys.ts';
 import { workForKey } from '../../../page/next-key.ts';
+import type { CellId } from '../cells/cell.ts';
 import { cellKind } from '../cells/kinds.ts';
 import { shown } from '../state/records.ts';
-import { bounds, type CellId, range, selectCell, selectedCells } from '../state/selection.ts';
+import { bounds, range, selectCell, selectedCells } from '../state/selection.ts';
 import { gutter } from './columns.ts';
 import { headHeight } from './head.ts';
 

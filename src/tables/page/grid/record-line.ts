@@ -2,6 +2,7 @@
 // what it shows may have changed.
 
 import { isolated } from '../../../model/isolated.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
@@ -13,8 +14,8 @@ import { display } from '../cells/display.ts';
 import { cellKind } from '../cells/kinds.ts';
 import { refusedIn } from '../cells/refused.ts';
 import { showRefused } from '../cells/text-editor.ts';
-import { recordEntries } from '../chrome/order.ts';
 import { modeIcons, nameMode, openNameModes } from '../fields/name-builder.ts';
+import { rowEntries } from '../record/entries.ts';
 import { openRecordId } from '../state/open-record.ts';
 import { type Shown, shown } from '../state/records.ts';
 import { type Bounds, selectedRows, tickRow } from '../state/selection.ts';
@@ -131,24 +132,22 @@ function makeCell(row: Row, column: Column): DrawnCell {
   const content = make('span', { className: 'project-name', dir: 'auto' });
   element.classList.add('project-name-cell');
   element.append(content);
-  const mode = iconButton(make('button', { type: 'button', tabIndex: -1 }), 'text', nameModeLabel)!;
-  mode.classList.add('tiny', 'project-name-mode');
-  mode.addEventListener('click', () => openNameModes(row.id, mode, element));
-  element.append(mode);
-  if (recordEntries.length) {
-    const more = iconButton(make('button', { type: 'button', tabIndex: -1 }), 'more', 'Row actions')!;
-    more.classList.add('tiny', 'project-row-actions');
-    more.addEventListener('click', () => openRecordMenu(row.id, more));
-    element.append(more);
-  }
+  const mode = signButton('text', nameModeLabel, () => openNameModes(row.id, mode, element), {
+    ...{ tabIndex: -1, className: 'tiny project-name-mode' },
+  });
+  const more = signButton('more', 'Row actions', () => openRecordMenu(row.id, more), {
+    ...{ tabIndex: -1, className: 'tiny project-row-actions' },
+  });
+  element.append(mode, more);
   return { element, content };
 }
 
 export function openRecordMenu(id: string, beside: Parameters<typeof openMenu>[2]): void {
   const row = state!.table!.rows.find((row) => row.id === id);
-  const groups = row ? recordEntries.map((group) => group.map((entry) => entry(row))) : [];
+  if (!row) return;
+  const groups = rowEntries.map((group) => group.map((entry) => entry(row)));
   const place = shown().rows.findIndex((row) => row.id === id) + 1;
-  if (groups.some(({ length }) => length)) openMenu(`Row ${place}`, groups, beside, { isNamed: true });
+  openMenu(`Row ${place}`, groups, beside, { isNamed: true });
 }
 
 /** Says which field and which of the shown records it belongs to. */

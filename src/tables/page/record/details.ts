@@ -7,7 +7,7 @@ import { onEscape } from '../../../page/escape.ts';
 import { holdKeys } from '../../../page/hold-keys.ts';
 import type { Column, Row } from '../../table.ts';
 import { display } from '../cells/display.ts';
-import type { Block } from '../chrome/order.ts';
+import type { Block } from '../chrome/block.ts';
 import { openRecord, openRecordId } from '../state/open-record.ts';
 import { flushes, isBusy, retryTables, settledInJournal, table, workspace } from '../state/tables.ts';
 import type { Part } from './edited-field.ts';

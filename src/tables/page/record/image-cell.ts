@@ -5,7 +5,7 @@ import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import { ofTeam } from '../access/ask-team.ts';
-import type { Cell, CellKind } from '../cells/kinds.ts';
+import type { Cell, CellKind } from '../cells/cell.ts';
 import { addImages, type ImageHolder, imagesOf, imageTypes, removeImage, takesImages } from './image-upload.ts';
 import { enlarge, smallImage } from './image-views.ts';
 

@@ -7,7 +7,7 @@ import { run } from '../../../page/results.ts';
 import { type BoardLink, isSameLink, type Row } from '../../table.ts';
 import { boardObjects, objectName } from '../board/objects.ts';
 import { locateObject } from '../board/show.ts';
-import type { CellKind } from '../cells/kinds.ts';
+import type { CellKind } from '../cells/cell.ts';
 import { openForm } from '../chrome/form.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { isLocked, table } from '../state/tables.ts';

@@ -7,7 +7,7 @@ import { notesPreview, type ReviewNote } from '../../records/review-notes.ts';
 import type { Row } from '../../table.ts';
 import { notesOf } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';
-import type { CellKind } from '../cells/kinds.ts';
+import type { CellKind } from '../cells/cell.ts';
 
 export const notes: CellKind = {
   isForReaders: true,

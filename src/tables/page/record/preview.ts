@@ -8,7 +8,7 @@ import { run } from '../../../page/results.ts';
 import type { Row } from '../../table.ts';
 import { boardItem, boardMedia, itemName, stillOf } from '../board/objects.ts';
 import { locateObject } from '../board/show.ts';
-import type { CellKind } from '../cells/kinds.ts';
+import type { CellKind } from '../cells/cell.ts';
 
 /** Of a still, in pixels. */
 const size = 320;

@@ -6,7 +6,7 @@ import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { type Section, sectionLimit } from '../../table.ts';
 import { groupRows, type RecordGroup } from '../../views/record-groups.ts';
-import type { Block } from '../chrome/order.ts';
+import type { Block } from '../chrome/block.ts';
 import { isLocked, state, table, tablesChanged } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { showSection } from '../state/wanted-section.ts';

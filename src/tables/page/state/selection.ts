@@ -9,6 +9,7 @@ import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type Column, type Row, stored, type Table, type Value } from '../../table.ts';
 import { editCellBatch } from '../../values/cell-batch.ts';
 import { coerce } from '../../values/cell-input.ts';
+import type { CellId } from '../cells/cell.ts';
 import { display } from '../cells/display.ts';
 import { dropRefused } from '../cells/refused.ts';
 import { openRecordId } from './open-record.ts';
@@ -16,7 +17,6 @@ import { holdRecords, showAlike, shown } from './records.ts';
 import { mutate, save, state, stepped, table, tableChanges, tablesChanged } from './tables.ts';
 import { view, viewChanged } from './view.ts';
 
-export type CellId = { readonly row: string; readonly column: string };
 /** A rectangle of shown cells. The active cell is its `end`. */
 export type Range = { readonly start: CellId; readonly end: CellId };
 export type Bounds = { readonly top: number; readonly bottom: number; readonly left: number; readonly right: number };

@@ -10,6 +10,7 @@ import type { Row } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
 import { type CalendarSegment, calendarSegments } from '../../views/calendar-segments.ts';
 import { localDate, shiftDay } from '../../views/schedule.ts';
+import type { TableView } from '../chrome/block.ts';
 import { openForm } from '../chrome/form.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { cancelMove, startMove, type Target } from '../grid/moving.ts';
@@ -24,7 +25,6 @@ import { createRow } from './new-record.ts';
 import { offerRecordMenu } from './record-menu.ts';
 import { dayFormat, moveToDay, planned, rangeOf, scheduleRecord, scheduleSettings, startField } from './schedule.ts';
 import { listSetting } from './settings.ts';
-import type { TableView } from './views.ts';
 
 type Mode = NonNullable<View['calendarMode']>;
 

@@ -4,7 +4,7 @@ import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { conditionText } from '../../views/filter-conditions.ts';
-import type { Block } from '../chrome/order.ts';
+import type { Block } from '../chrome/block.ts';
 import { state, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { writtenCondition } from './filter-editor.ts';

@@ -8,6 +8,7 @@ import { run } from '../../../page/results.ts';
 import { holds, laneTypes } from '../../field-types.ts';
 import type { Column, Row } from '../../table.ts';
 import { addLane, cardFields, type Lane, laneField, laneLimit, laneOf, lanesOf, moveCards } from '../../views/lanes.ts';
+import type { TableView } from '../chrome/block.ts';
 import { cancelMove, type Point, startMove, type Target } from '../grid/moving.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, mutate, personName, state, table } from '../state/tables.ts';
@@ -19,7 +20,6 @@ import { type KanbanLane, makeLane } from './kanban-lane.ts';
 import { movedRecords } from './moved-records.ts';
 import { offerRecordMenu } from './record-menu.ts';
 import { listSetting, settingsLine } from './settings.ts';
-import type { TableView } from './views.ts';
 
 /** Why a table has no lanes; nothing if it has. */
 export const kanbanRefusal = (): string | undefined =>

@@ -4,7 +4,7 @@ import { confirmDialog } from '../../../chrome/page/dialogs.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { Row } from '../../table.ts';
-import type { Block } from '../chrome/order.ts';
+import type { Block } from '../chrome/block.ts';
 import { askForSection } from '../sections/move-records.ts';
 import { slide } from '../sections/slide.ts';
 import { shown } from '../state/records.ts';

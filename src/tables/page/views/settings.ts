@@ -1,8 +1,8 @@
 // The line of settings under the tools, which every view but the grid has.
 
 import { make } from '../../../page/elements.ts';
+import type { Block } from '../chrome/block.ts';
 import { type Choice, fillSelect, selectOf } from '../chrome/inputs.ts';
-import type { Block } from '../chrome/order.ts';
 
 type ListSetting = {
   readonly label: string;

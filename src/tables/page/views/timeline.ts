@@ -5,6 +5,7 @@ import { run } from '../../../page/results.ts';
 import { type Row as ListRow, rowList } from '../../../page/row-list.ts';
 import type { Row } from '../../table.ts';
 import { shiftDay } from '../../views/schedule.ts';
+import type { TableView } from '../chrome/block.ts';
 import { cancelMove, startMove, type Target } from '../grid/moving.ts';
 import { openRecord } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';
@@ -13,7 +14,6 @@ import { updateView } from '../state/view.ts';
 import { titleOf } from './kanban-card.ts';
 import { offerRecordMenu } from './record-menu.ts';
 import { dayFormat, moveByDays, rangeOf, scheduleSettings, startField, timelineStart } from './schedule.ts';
-import type { TableView } from './views.ts';
 
 /** In days. */
 const span = 28;

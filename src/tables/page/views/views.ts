@@ -1,20 +1,12 @@
 // The ways to look at a table. A further one is a row here.
 
 import type { IconName } from '../../../page/icons.ts';
+import type { TableView } from '../chrome/block.ts';
 import { gridView } from '../grid/grid.ts';
 import type { Layout } from '../state/view.ts';
 import { calendarView } from './calendar.ts';
 import { kanbanRefusal, kanbanView } from './kanban.ts';
 import { timelineView } from './timeline.ts';
-
-/** Made when the user changes to it, and stopped when he leaves it or the panel closes. */
-export type TableView = {
-  /** Hears its own keys. If it can have the focus, it gets it from the panel. */
-  readonly element: HTMLElement;
-  /** Writes what differs from what it last drew. At most once a frame, with one cache for all calculated values. */
-  draw(): void;
-  stop?(): void;
-};
 
 export type ViewKind = {
   readonly id: Layout;
