@@ -7,7 +7,7 @@
 // stays for as long as a process says that it runs from there (src/core/own-build.ts).
 
 import { existsSync } from 'node:fs';
-import { cp, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { cp, mkdir, open, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -337,12 +337,24 @@ async function buildAnew() {
   const [, ...older] = (await readdir(builds).catch(() => [])).sort().reverse();
   const build = join(builds, String(Date.now()));
   await buildAll(build);
+  await flush(build);
   const dist = join(root, 'dist');
   await rm(dist, { recursive: true, force: true });
   await symlink(relative(root, build), dist, 'junction');
   // The last one stays in any case: a service that runs as another user can't say so.
   for (const name of older)
     if (!(await isUsed(join(builds, name)))) await rm(join(builds, name), { recursive: true, force: true });
+}
+
+/** After a power cut, files that the disk doesn't have yet are there and empty: such a build would never start, nor be made anew. */
+async function flush(folder) {
+  const write = async (name) => {
+    const path = join(folder, name);
+    if (!(await stat(path)).isFile()) return;
+    const file = await open(path, 'r+');
+    await file.sync().finally(() => file.close());
+  };
+  await Promise.all((await readdir(folder, { recursive: true })).map(write));
 }
 
 async function isUsed(build) {
