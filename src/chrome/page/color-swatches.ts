@@ -179,7 +179,7 @@ export const action = (label: string, act: () => void): HTMLButtonElement =>
   make('button', { type: 'button', className: 'small', onclick: act }, label);
 
 function section(label: string, ...content: HTMLElement[]): HTMLDetailsElement {
-  return make('details', { open: true }, make('summary', {}, icon('chevron'), label), ...content);
+  return make('details', { className: 'folds', open: true }, make('summary', {}, label), ...content);
 }
 
 /** Redraws a list; the focus stays at the same place in it. */

@@ -31,7 +31,7 @@ export function socialFields(socials: string): { element: HTMLElement; text(): s
   });
   const element = make(
     'details',
-    { className: 'profile-socials', open: Object.keys(links).length > 0 },
+    { className: 'profile-socials folds', open: Object.keys(links).length > 0 },
     make('summary', {}, 'Social links'),
     ...fields.map(({ name, input }) => labelled(networkLabel(name), input)),
   );

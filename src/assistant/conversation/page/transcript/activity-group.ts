@@ -18,7 +18,7 @@ export function activityElement({ key }: Activity, leaveEnd: () => void): Activi
   const place = `${state.current}:${key}`;
   const summary = make('summary');
   const steps = make('div', { className: 'activity-steps' });
-  const element = make('details', { className: 'activity', open: openActivities.has(place) }, summary, steps);
+  const element = make('details', { className: 'activity folds', open: openActivities.has(place) }, summary, steps);
   let shown: Activity | undefined;
   let label = '';
   let drawn: readonly string[] = [];
@@ -54,9 +54,8 @@ export function activityElement({ key }: Activity, leaveEnd: () => void): Activi
       const { working, failed } = activity;
       const next = activityLabel(activity);
       if (next !== label) {
-        const mark = working ? make('span', { className: 'spinner' }) : icon('chevron');
-        if (!working) mark.classList.add('chevron');
-        summary.replaceChildren(mark, next, ...(failed && !working ? [alertSign()] : []));
+        if (working) summary.replaceChildren(make('span', { className: 'spinner' }), next);
+        else summary.replaceChildren(next, ...(failed ? [alertSign()] : []));
       }
       label = next;
       element.classList.toggle('failed', failed);
