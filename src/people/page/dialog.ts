@@ -4,7 +4,7 @@ import { sentence } from '../../bridge/bridge.ts';
 import { isolated } from '../../model/isolated.ts';
 import { button, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
-import { attempt } from '../../page/results.ts';
+import { attempt, pressedOnce } from '../../page/results.ts';
 
 let shown: HTMLDialogElement | undefined;
 
@@ -72,12 +72,8 @@ export function faultLine(text = ''): FaultLine {
   };
   const fault: FaultLine = Object.assign(line, {
     say: (error: unknown) => write(sentence(error)),
-    async attempt(work: () => unknown, button?: HTMLButtonElement) {
-      if (button) button.disabled = true;
-      const isDone = await attempt(write, work);
-      if (button) button.disabled = false;
-      return isDone;
-    },
+    attempt: (work: () => unknown, button?: HTMLButtonElement) =>
+      attempt(write, () => (button ? pressedOnce(button, work) : work())),
     button: (label: string, work: () => unknown) => button(label, (pressed) => fault.attempt(work, pressed)),
   });
   return fault;

@@ -4,6 +4,7 @@ import type { MemberNotification } from '../../cloud/notification.ts';
 import { isolated, pathOf } from '../../model/isolated.ts';
 import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
+import { selectOf } from '../../page/inputs.ts';
 import { call } from '../../page/results.ts';
 import { assignmentCopy } from '../../people/notification-text.ts';
 import { avatar } from '../../people/page/avatar.ts';
@@ -58,14 +59,10 @@ export async function openTestUsers(): Promise<void> {
 
 function card(dialog: Dialog, user: TestUser, boards: TestUsers['boards']): HTMLElement {
   const { id: userId, memberships } = user;
-  const options = (list: readonly (readonly [string, string])[]) =>
-    list.map(([value, text]) => make('option', { value, text }));
-  const place = make(
-    'select',
-    { ariaLabel: 'Board' },
-    ...options([['', 'Choose a board'], ...boards.map(({ id, name }) => [id, name] as const)]),
-  );
-  const access = make('select', { ariaLabel: 'Access' }, ...options(Object.entries(boardAccess)));
+  const place = selectOf([['', 'Choose a board'], ...boards.map(({ id, name }) => [id, name] as const)]);
+  place.ariaLabel = 'Board';
+  const access = selectOf(Object.entries(boardAccess));
+  access.ariaLabel = 'Access';
   const status = make('span', { role: 'status' });
   const current = () => memberships.find(({ boardId }) => boardId === place.value);
   const show = (): void => {
