@@ -2,8 +2,8 @@
 // recovery copy first, where the next one will do so, too: until its own file has the same, at this very moment, that is all
 // there is of it. A full disk may refuse another copy: then nothing takes its place until that has worked.
 
-import { access, rm, stat, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { access, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { versionOf } from '../../core/file-version.ts';
 import { declineNewer } from './board-places.ts';
@@ -54,6 +54,16 @@ export async function hasLostFile({ path, file }: OpenBoard): Promise<boolean> {
 export async function requireKept(profile: string): Promise<void> {
   if (!isKept) await putAside(profile);
 }
+
+const toldFile = (profile: string): string => join(profile, 'told-copy');
+/** The copy that the user was told of last, also before this start: it is no news. */
+export const noteTold = (profile: string, copy: string): Promise<void> =>
+  writeFile(toldFile(profile), basename(copy)).catch(() => {});
+export const wasTold = (profile: string, copy: string): Promise<boolean> =>
+  readFile(toldFile(profile), 'utf8').then(
+    (told) => told === basename(copy),
+    () => false,
+  );
 
 const untoldFile = (profile: string): string => join(profile, 'untold-copy');
 /** There is a copy of which the user hasn't heard yet. Should the application end before, the next start leads him there. */

@@ -57,6 +57,8 @@ let answer = 0;
 let library: ReturnType<typeof boardLibrary>;
 let saver: ReturnType<typeof boardSaver>;
 let opener: ReturnType<typeof boardOpener>;
+/** As the application does, anew at each start. */
+let start: () => ReturnType<typeof boardOpener>;
 beforeEach(async () => {
   profile = await mkdtemp(join(tmpdir(), 'quillfen-'));
   library = boardLibrary(join(profile, 'My boards'));
@@ -89,16 +91,9 @@ beforeEach(async () => {
     isHosted,
     movedTo: async () => {},
   });
-  opener = boardOpener({
-    profile,
-    cacheDir,
-    dialogs,
-    library,
-    canvas,
-    showDialog,
-    isHosted,
-    buildOn: saver.buildOn,
-  });
+  const { buildOn } = saver;
+  start = () => boardOpener({ profile, cacheDir, dialogs, library, canvas, showDialog, isHosted, buildOn });
+  opener = start();
   mayDiscard = true;
   answer = 0;
   commands.length = 0;
@@ -369,6 +364,21 @@ test('whoever has left the board that another hosts finds its copy under its nam
   await saver.autosave(board('From both'));
   await opener.newScene();
   assert.match((await listRecoveries(profile))[0]?.name ?? '', /^Harbour - recovered/);
+});
+
+test('nobody hears at each start of the copy that he knows of', async () => {
+  heardDirty(true);
+  await saver.autosave(board('yesterday'));
+  await keepAutosave(profile);
+  const told = [];
+  for (const _ of ['today', 'tomorrow']) {
+    switchBoard(null);
+    heardDirty(false);
+    commands.length = 0;
+    await start().newScene();
+    told.push(commands.some((command) => Object(command).type === 'board-kept'));
+  }
+  assert.deepEqual(told, [true, false]);
 });
 
 test('who opens the copy of the last board is not told where that is', async () => {
