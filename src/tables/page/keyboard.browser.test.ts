@@ -115,6 +115,14 @@ test('Tab takes what was typed into a list, and goes on with the next field', as
   expect(await view.rows(1)).toHaveLength(2);
 });
 
+test('the keys lead into a table, and to what a search has found', async () => {
+  await view.show(shots);
+  await keys('ArrowDown', 'ArrowDown', '!', 'Enter');
+  await keys('Control+f', ...'Stair', 'ArrowDown', '?', 'Enter');
+  await view.saved();
+  expect(await names()).toEqual(['Stair?', 'Bowl!']);
+});
+
 test('records that a search hides are not deleted without a question', async () => {
   await view.show(shots);
   await page.getByLabel('Select all rows').check();

@@ -3,6 +3,7 @@
 import { isolated } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { selectPlace } from '../state/selection.ts';
 import { table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import type { Block } from './block.ts';
@@ -21,6 +22,13 @@ export function findField(): Block {
     timer = window.setTimeout(find, patience);
   });
   field.addEventListener('change', find);
+  // Down leads to the first record that was found.
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'ArrowDown' || event.isComposing) return;
+    event.preventDefault();
+    field.blur();
+    selectPlace({ y: 0, x: 0 });
+  });
   return {
     element: make('label', { className: 'project-find' }, icon('search'), field),
     draw() {

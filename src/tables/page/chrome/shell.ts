@@ -135,6 +135,8 @@ export function installShell(): void {
       }
       for (const block of [...ofTable, ...line, ...under, blank, ...below]) block.draw();
       views.draw();
+      // It has just been made.
+      if (document.activeElement === panel) toView();
       for (const block of beside) block.draw();
       footer.textContent = recordCount(shown().rows.length, table.rows.length);
     });

@@ -36,7 +36,7 @@ const isLetter = (event: KeyboardEvent): boolean => writes(event) && !event.ctrl
 
 function handled(event: KeyboardEvent, { edit, openMenu, page }: Grid): boolean {
   const { key, shiftKey, altKey } = event;
-  if (!range || altKey) return false;
+  if (altKey || (!range && !steps[key])) return false;
   const { unfolded, columns } = shown();
   const [bottom, end] = [unfolded.length - 1, columns.length - 1];
   const at = activePlace();
@@ -54,7 +54,9 @@ function handled(event: KeyboardEvent, { edit, openMenu, page }: Grid): boolean 
     return true;
   }
   const step = steps[key];
-  if (step) moveCell({ y: step.y * (key.startsWith('Page') ? page : 1), x: step.x }, shiftKey);
+  // Whoever comes to a table by the keys begins in its first cell.
+  if (!range) selectPlace({ y: 0, x: 0 });
+  else if (step) moveCell({ y: step.y * (key.startsWith('Page') ? page : 1), x: step.x }, shiftKey);
   else if (key === 'Tab' || key === 'Enter') leaveCell(event);
   else if (key === 'Home' || key === 'End') go(undefined, key === 'Home' ? 0 : end);
   else if (key === 'Delete' || key === 'Backspace') void run(clearCells)();
