@@ -76,10 +76,11 @@ test('a board whose answer was lost is found by the next save, also after an edi
   expect(saved).toMatchObject({ name: `Chairs ${number} at last`, opened: { name: id } });
 });
 
-test('a board that changes while its save is cut off waits for its user', async () => {
+test('a board that changes while its save is cut off waits for its user, unless he has only looked elsewhere', async () => {
   await service.diagnose('rules', { method: 'GET', path: '/api/boards/*', count: 1, effect: { status: 503 } });
   await expect(saver()(writeBoard(board('a1,1')), choice())).rejects.toThrow();
   await expect(saver()(writeBoard(board('a2,2')), choice())).rejects.toThrow('This board changed after its cloud save');
+  await saver()(writeBoard({ ...board('a1,1'), camera: { x: 9, y: 9, z: 2 } }), choice());
 });
 
 test('a copy of a board that was saved before is another board, changed or not', async () => {

@@ -55,7 +55,9 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
     const file = join(directory, hash(`${accountId}:${scene.colorLibraryId}`));
     const keep = (job: Job): Promise<void> => replaceFile(`${file}.json`, JSON.stringify(job));
     let job = await readJob(`${file}.json`);
-    const sceneHash = hash(text);
+    // However the user looks at it by now, it is the same board.
+    const { camera: _, ...lasting } = scene;
+    const sceneHash = hash(JSON.stringify(lasting));
     if (job?.boardId && job.sceneHash !== sceneHash)
       throw new Error(
         'This board changed after its cloud save was interrupted. Save on this device to keep the latest edits, then check the cloud copy on Home.',
