@@ -1,6 +1,6 @@
-// Encrypts texts with a key of 32 bytes. What somebody has changed meanwhile is refused.
+// Encrypts texts with a key of 32 bytes: what somebody has changed meanwhile is refused. And compares secrets.
 
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, randomBytes, timingSafeEqual } from 'node:crypto';
 
 const method = 'aes-256-gcm';
 
@@ -28,4 +28,10 @@ export function decryptBytes(key: Uint8Array, data: Uint8Array): Uint8Array<Shar
     plain.set(cipher.update(data.subarray(28 + at, 28 + at + stretch)), at);
   cipher.final();
   return plain;
+}
+
+/** Is this the secret? How long the answer takes tells nothing of it. */
+export function isSecret(shown: string, secret: string): boolean {
+  const [a, b] = [Buffer.from(shown), Buffer.from(secret)];
+  return a.length === b.length && timingSafeEqual(a, b);
 }

@@ -6,9 +6,9 @@
 //   POST /diagnostics/streams  {place, line} sends a line to the streams of a place, {place} breaks them off;
 //                              a place is `board:<id>` or `conversation:<id>`
 
-import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isSecret } from './cipher.ts';
 import { json, Reply } from './reply.ts';
 import { incoming } from './request.ts';
 import type { Streams } from './streams.ts';
@@ -28,20 +28,19 @@ export type Logged = { method: string; path: string; headers: Record<string, str
 const longestLog = 10_000;
 
 export class Diagnostics {
-  readonly #secret: Buffer;
+  readonly #secret: string;
   readonly #streams: Streams;
   #rules: Required<Rule>[] = [];
   #log: Logged[] = [];
 
   constructor(secret: string, streams: Streams) {
-    this.#secret = Buffer.from(`Bearer ${secret}`);
+    this.#secret = `Bearer ${secret}`;
     this.#streams = streams;
   }
 
   /** Answers what was asked of the diagnostics themselves. */
   async answer(message: IncomingMessage, path: string): Promise<Reply> {
-    const shown = Buffer.from(message.headers.authorization ?? '');
-    if (shown.length !== this.#secret.length || !timingSafeEqual(shown, this.#secret))
+    if (!isSecret(message.headers.authorization ?? '', this.#secret))
       return json({ error: 'Diagnostics need their secret.' }, 403);
     if (path === '/diagnostics/log') return json({ requests: this.#log });
     const body = await incoming(message, {}, new URLSearchParams()).body();

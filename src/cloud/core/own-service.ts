@@ -2,7 +2,7 @@
 // user, and ends by itself when nobody uses it. Another user's program may stand at its address, so nothing goes there
 // before the answer has proved that it serves this very folder.
 
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { statSync } from 'node:fs';
 import { Agent, get, type IncomingMessage } from 'node:http';
@@ -12,6 +12,7 @@ import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises';
 import { startApart } from '../../core/apart.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { proxyEnvironment } from '../../platform/network.ts';
+import { isSecret } from '../../service/cipher.ts';
 import {
   endGuest,
   type Introduction,
@@ -44,9 +45,7 @@ export function ownService(program: string, folder: string): ServiceAddress {
       const [answer] = (await once(request, 'response')) as [IncomingMessage];
       const { socket } = answer;
       const told = Object(await json(answer)) as Introduction;
-      const wanted = Buffer.from(proof({ key }, port, challenge));
-      const given = Buffer.from(String(told.proof));
-      if (given.length !== wanted.length || !timingSafeEqual(given, wanted) || socket.destroyed) return undefined;
+      if (!isSecret(String(told.proof), proof({ key }, port, challenge)) || socket.destroyed) return undefined;
       for (const end of ['end', 'error', 'close']) socket.once(end, () => (known = undefined));
       return told;
     } catch {

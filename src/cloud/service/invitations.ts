@@ -1,8 +1,9 @@
 // Invitations to the workspace. Nothing is mailed: the owner passes on a link, and only with it can an account be made
 // for the invited address. For a member's address the link is the way to a new password.
 
-import { createHmac, timingSafeEqual } from 'node:crypto';
+import { createHmac } from 'node:crypto';
 import { isOneOf } from '../../model/reading.ts';
+import { isSecret } from '../../service/cipher.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Service } from '../../service/subject.ts';
 import { createAccount, readEmail, readName } from './accounts.ts';
@@ -66,15 +67,12 @@ export const invitationLink = (service: Pick<Service, 'key' | 'origin'>, invitat
 
 /** The invitation of a link; people also paste the whole link. */
 export function invitationOf(service: Service, pasted = ''): Invitation | undefined {
-  const code = Buffer.from(/(?:invited=)?([\w-]{22})$/.exec(pasted.trim())?.[1] ?? '');
+  const [, code = ''] = /(?:invited=)?([\w-]{22})$/.exec(pasted.trim()) ?? [];
   const open = service.store.all<Invitation>(
     'SELECT * FROM invitations WHERE ends_at IS NULL OR ends_at > ?',
     service.now(),
   );
-  return open.find((each) => {
-    const wanted = Buffer.from(invitationCode(service, each));
-    return wanted.length === code.length && timingSafeEqual(wanted, code);
-  });
+  return open.find((each) => isSecret(code, invitationCode(service, each)));
 }
 
 export const hasOwner = ({ store }: Service): boolean => store.get('SELECT 1 FROM accounts') !== undefined;

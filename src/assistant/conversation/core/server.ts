@@ -1,10 +1,11 @@
 // Serves the assistant's page, and answers it, on this computer alone. Any program here can reach the port, and any page
 // of the web can try to: so each request must name this very host, come from this page, and know its secret.
 
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { spoken } from '../../../core/file-failure.ts';
 import { type Fields, fields } from '../../../model/reading.ts';
+import { isSecret } from '../../../service/cipher.ts';
 import type { Work } from '../../bridge.ts';
 import type { Native } from '../../native.ts';
 import type { EventName, Events, Publish, RouteName } from '../requests.ts';
@@ -85,13 +86,13 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
     if (videoStore && path.startsWith('/clips/')) return videoStore.play(request, response, address, await getOwner());
     if (path.startsWith('/mcp/')) {
       // Nothing is read of a stranger's request.
-      if (![...runtime.active.values()].some((run) => isSame(shown, run.token)))
+      if (![...runtime.active.values()].some((run) => isSecret(shown, run.token)))
         return json(response, { error: 'Unauthorized.' }, 401);
       return json(response, await runtime.mcp(shown, path.slice(5), await bodyOf(request)));
     }
     if (path !== '/events' && !path.startsWith('/api/')) return file(response, path);
 
-    if (!isSame(shown, token)) return json(response, { error: 'Unauthorized.' }, 401);
+    if (!isSecret(shown, token)) return json(response, { error: 'Unauthorized.' }, 401);
     const owner = await getOwner();
     leaveOthers(owner);
     if (path === '/events') return hear(response, owner);
@@ -169,11 +170,6 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
 
 function json(response: ServerResponse, value: unknown, status = 200): void {
   response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(value ?? {}));
-}
-
-function isSame(shown: string, token: string): boolean {
-  const [a, b] = [Buffer.from(shown), Buffer.from(token)];
-  return a.length === b.length && timingSafeEqual(a, b);
 }
 
 async function bodyOf(request: IncomingMessage): Promise<Fields> {

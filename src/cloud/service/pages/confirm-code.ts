@@ -1,6 +1,7 @@
 // Confirming in the browser that the application which asks is one's own: both show the same code.
 
-import { createHmac, timingSafeEqual } from 'node:crypto';
+import { createHmac } from 'node:crypto';
+import { isSecret } from '../../../service/cipher.ts';
 import { html } from '../../../service/html.ts';
 import type { Reply } from '../../../service/reply.ts';
 import type { Service } from '../../../service/subject.ts';
@@ -22,9 +23,7 @@ function ticket({ store, key }: Service, pairing: string, account: string): stri
 /** Whose ticket it is, if it is a good one. */
 export function accountOn(service: Service, shown: string, pairing: string): string | undefined {
   const [account = ''] = shown.split('.');
-  const wanted = Buffer.from(ticket(service, pairing, account));
-  const given = Buffer.from(shown);
-  return wanted.length === given.length && timingSafeEqual(wanted, given) ? account : undefined;
+  return isSecret(shown, ticket(service, pairing, account)) ? account : undefined;
 }
 
 export function confirmPage(service: Service, pairing: string, account: string, headers = {}): Reply {
