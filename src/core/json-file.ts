@@ -16,6 +16,13 @@ export async function metadata(file: string): Promise<unknown> {
 export const writeMetadata = (file: string, value: unknown): Promise<void> =>
   replaceFile(file, JSON.stringify(value, null, 2));
 
+/** What is in the file; undefined when there is none. */
+export const readIfThere = (file: string): Promise<Buffer | undefined> =>
+  readFile(file).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return undefined;
+    throw error;
+  });
+
 /** Puts this in place of what is in the file. */
 export async function replaceFile(
   file: string,

@@ -1,8 +1,8 @@
 // The user's own keys for models, in one encrypted file: one for each provider, and which of them is used.
 
-import { readFile, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile } from '../../core/json-file.ts';
+import { readIfThere, replaceFile } from '../../core/json-file.ts';
 import { demand, fields, isList, isObject, isOneOf, isText } from '../../model/reading.ts';
 import type { Secrets } from '../../platform/host.ts';
 
@@ -32,10 +32,7 @@ export function providerKeys(profile: string, secrets: Secrets, fetchOutside: ty
 
   async function load(): Promise<Credentials> {
     demand(await secrets.available(), 'Secure credential storage is unavailable.');
-    const data = await readFile(file).catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return undefined;
-      throw error;
-    });
+    const data = await readIfThere(file);
     if (!data) return { profiles: {} };
     const stored = await secrets
       .decrypt(data)

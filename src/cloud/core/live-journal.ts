@@ -7,6 +7,7 @@ import { copyFile, mkdir, readdir, readFile, rename, writeFile } from 'node:fs/p
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
 import type { FileVersion } from '../../core/file-version.ts';
+import { readIfThere } from '../../core/json-file.ts';
 import { adoptAsset, findAsset, registerAsset } from '../../media/core/assets.ts';
 import type { Change } from '../../model/changes.ts';
 import { repairDrawingOperations } from '../../model/drawing-repair.ts';
@@ -130,10 +131,7 @@ export class LiveJournal {
       await copyFile(older, file, constants.COPYFILE_EXCL);
     }
     const empty = { boardId, ...(accountId && { accountId }), operations: [], media: [] };
-    const bytes = await readFile(file).catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return undefined;
-      throw error;
-    });
+    const bytes = await readIfThere(file);
     if (!bytes) return new LiveJournal(file, empty);
     const kept = fields(readJson(bytes.toString()));
     const isOurs = kept['boardId'] === boardId && (!kept['accountId'] || kept['accountId'] === accountId);

@@ -2,7 +2,7 @@
 // that was interrupted anywhere goes on where it was: nothing is lost, and no board is made twice.
 
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BoardLoad, SaveChoice, Saved } from '../../boards/board-files.ts';
 import { type BoardText, readBoard } from '../../boards/core/board-text.ts';
@@ -10,7 +10,7 @@ import type { BoardSaver } from '../../boards/core/saving.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { accountRoutes, boardRoutes } from '../../cloud/routes.ts';
-import { replaceFile } from '../../core/json-file.ts';
+import { readIfThere, replaceFile } from '../../core/json-file.ts';
 import type { Scene } from '../../model/scene.ts';
 import { cloudTableCopy } from '../../tables/changes/cloud-copy.ts';
 import { validateLocalTables } from '../../tables/changes/local-tables.ts';
@@ -119,10 +119,7 @@ const tablesOf = ({ localTables }: Scene, accountId: string): StoredTable[] =>
 
 /** One that is still to be finished. Earlier versions didn't note the end: better a board twice than not at all. */
 async function readJob(file: string): Promise<Job | undefined> {
-  const text = await readFile(file, 'utf8').catch((error) => {
-    if (error.code === 'ENOENT') return undefined;
-    throw error;
-  });
+  const text = String((await readIfThere(file)) ?? '');
   const job: Job | undefined = text && JSON.parse(text);
   return job?.ended === false ? job : undefined;
 }

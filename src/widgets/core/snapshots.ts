@@ -1,11 +1,11 @@
 // Pictures of how widgets last looked. They stay on this computer, in a folder that never grows past its limits.
 
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import pLimit from 'p-limit';
 import { fileFailure } from '../../core/file-failure.ts';
-import { replaceFile } from '../../core/json-file.ts';
+import { readIfThere, replaceFile } from '../../core/json-file.ts';
 
 const largest = 200_000;
 const most = { files: 64, bytes: 12 * 1024 * 1024 };
@@ -38,12 +38,8 @@ export function snapshotStore(folder: string): Snapshots {
       });
     },
     async read(key) {
-      try {
-        return dataUrl(await readFile(file(key)));
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-        throw error;
-      }
+      const picture = await readIfThere(file(key));
+      return picture ? dataUrl(picture) : null;
     },
     async clear(key) {
       const files = [file(key), file(`${key}:thumbnail`)];

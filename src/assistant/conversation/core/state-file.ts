@@ -2,8 +2,7 @@
 // hasn't changed since the last save is kept as the text that it was.
 
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
-import { replaceFile } from '../../../core/json-file.ts';
+import { readIfThere, replaceFile } from '../../../core/json-file.ts';
 import { decryptBytes, encryptPieces } from '../../../service/cipher.ts';
 import type { OwnerState, StoredConversation } from '../conversation.ts';
 import { split, type Unread, unread } from './state-text.ts';
@@ -37,10 +36,7 @@ export class StateFile {
 
   /** Nothing where there is no file yet. */
   async read(): Promise<StoredState | undefined> {
-    const data = await readFile(this.#path).catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return undefined;
-      throw error;
-    });
+    const data = await readIfThere(this.#path);
     if (!data) return undefined;
     const { sessions: texts, rest } = split(decryptBytes(this.#key, data));
     const mark = randomUUID();
