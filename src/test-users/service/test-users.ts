@@ -78,7 +78,7 @@ export const testUsers: Subject = {
         const user = named(path.user);
         return { user: { ...user, isTest: true }, token: openSession(service, user.id, { lasts: halfDay }) };
       }),
-      on(testUserRoutes.assignments, member, ({ account }) => assignedWork(store, account.id)),
+      on(testUserRoutes.assignments, member, ({ account }) => assignedWork(store, account.id), 'large'),
       on(testUserRoutes.boards, member, ({ account }) => ({
         boards: store.all<InvitedBoard>(
           `SELECT id, name, role AS access FROM board_members JOIN boards ON id = board
