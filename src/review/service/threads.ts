@@ -124,7 +124,6 @@ export function addThread(service: Service, review: string, source: string, word
   const id = newId();
   const { start, end } = stretchOf({ time: words.time, end_time: words.end });
   const { strokes, styles } = drawn(words, from.origin);
-  requireRoomToSay(store, review, strokes.length + styles.length);
   store.run(
     'INSERT INTO review_threads VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1, ?, 0, 0, ?, ?)',
     ...[
@@ -144,7 +143,6 @@ export function addReply(service: Service, review: string, thread: string, words
   const { store, now, newId } = service;
   const { n } = store.get<{ n: number }>('SELECT count(*) AS n FROM review_replies WHERE thread = ?', thread)!;
   if (n >= limits.replies) throw new Refusal(409, 'This comment has as many replies as it can hold.');
-  requireRoomToSay(store, review);
   store.run(
     'INSERT INTO review_replies VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
     ...[newId(), thread, from.origin === 'app' ? from.clientId : null, from.origin === 'guest' ? from.guestId : null],
@@ -207,13 +205,14 @@ export function carryOut(
   operations: readonly unknown[],
   account: string,
 ): OperationResult[] {
+  const take = roomToSay(service.store, review);
   return operations.map((value) => {
     const known = fields(value);
     const operation = known.author === nameless ? { ...known, author: account } : known;
     const clientId = isText(operation.clientId, 300) ? operation.clientId : '';
     try {
       if (!clientId) throw new Refusal(400, 'This change has no name.');
-      service.store.write(() => change(service, review, sources, { ...operation, clientId }));
+      service.store.write(() => change(service, review, sources, { ...operation, clientId }, take));
       return { clientId, ok: true };
     } catch (error) {
       if (error instanceof Refusal && error.status < 500) return { clientId, error: error.message };
@@ -224,7 +223,13 @@ export function carryOut(
 
 type Operation = { readonly [field: string]: unknown; readonly clientId: string };
 
-function change(service: Service, review: string, sources: readonly string[], operation: Operation): void {
+function change(
+  service: Service,
+  review: string,
+  sources: readonly string[],
+  operation: Operation,
+  take: (bytes: number) => void,
+): void {
   const { store } = service;
   const { kind, clientId, id, sourceId } = operation;
   const from = { origin: 'app', clientId } as const;
@@ -232,6 +237,7 @@ function change(service: Service, review: string, sources: readonly string[], op
     if (store.get('SELECT 1 FROM review_threads WHERE review = ? AND client_id = ?', review, clientId)) return;
     if (!isOneOf(sourceId, sources)) throw new Refusal(400, 'This item is not part of the review.');
     requireRoom(store, review, sourceId);
+    take(JSON.stringify(operation).length);
     addThread(service, review, sourceId, operation, from);
     return;
   }
@@ -239,12 +245,19 @@ function change(service: Service, review: string, sources: readonly string[], op
   if (!thread) throw new Refusal(404, 'This comment is not part of the review.');
   if (kind === 'reply') {
     if (store.get('SELECT 1 FROM review_replies WHERE thread = ? AND client_id = ?', thread.id, clientId)) return;
+    take(wordsOf(operation['text']).length);
     addReply(service, review, thread.id, operation, from);
-  } else if (kind === 'update') update(service, review, thread, operation);
+  } else if (kind === 'update') update(service, review, thread, operation, take);
   else throw new Refusal(400, 'Unknown change of a review.');
 }
 
-function update(service: Service, review: string, thread: Row, operation: Operation): void {
+function update(
+  service: Service,
+  review: string,
+  thread: Row,
+  operation: Operation,
+  take: (bytes: number) => void,
+): void {
   const { store } = service;
   const { deleted, shared, resolved, strokes, styles, withdrawn } = fields(operation.fields);
   const gone = isList(withdrawn) ? withdrawn.filter((reply) => isText(reply)) : [];
@@ -253,8 +266,7 @@ function update(service: Service, review: string, thread: Row, operation: Operat
   const flag = (value: unknown, was: number): number => (isFlag(value) ? Number(value) : was);
   const list = (value: unknown, was: string): string => (isList(value) ? JSON.stringify(value) : was);
   const [lines, looks] = [list(strokes, thread.strokes), list(styles, thread.styles)];
-  const growth = lines.length + looks.length - thread.strokes.length - thread.styles.length;
-  if (growth > 0) requireRoomToSay(store, review, growth);
+  take(lines.length + looks.length - thread.strokes.length - thread.styles.length);
   store.run(
     'UPDATE review_threads SET deleted = ?, shared = ?, resolved = ?, strokes = ?, styles = ? WHERE id = ?',
     ...[flag(deleted, thread.deleted), flag(shared, thread.shared), flag(resolved, thread.resolved)],
@@ -275,16 +287,20 @@ export function requireRoom(store: Store, review: string, source: string): void 
 }
 
 /** A board is answered with all that was ever said and drawn at a link, and its file holds no more than that. */
-function requireRoomToSay(store: Store, review: string, more = 0): void {
-  const { bytes } = store.get<{ bytes: number }>(
+function roomToSay(store: Store, review: string): (bytes: number) => void {
+  const { said } = store.get<{ said: number }>(
     `SELECT (SELECT total(octet_length(strokes) + octet_length(styles) + octet_length(text))
                FROM review_threads WHERE review = @review) +
             (SELECT total(octet_length(r.text)) FROM review_replies r JOIN review_threads t ON t.id = thread
-               WHERE review = @review) AS bytes`,
+               WHERE review = @review) AS said`,
     { review },
   )!;
-  if (bytes + more > ARCHIVE_LIMITS.metadata)
-    throw new Refusal(409, 'This review has as many comments and drawings as it can hold. Share it anew.');
+  let left = ARCHIVE_LIMITS.metadata - said;
+  return (bytes) => {
+    if (bytes > Math.max(0, left))
+      throw new Refusal(409, 'This review has as many comments and drawings as it can hold. Share it anew.');
+    left -= bytes;
+  };
 }
 
 /** Of all that guests draw at one link. Each line becomes a drawing on the board, which can't hold any number of them. */
