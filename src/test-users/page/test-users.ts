@@ -3,6 +3,7 @@
 import { prepareCanvasUpdate } from '../../canvas/page/commands/settle.ts';
 import { addMenuEntry } from '../../chrome/page/menus.ts';
 import { isolated } from '../../model/isolated.ts';
+import { oneForAll } from '../../model/one-for-all.ts';
 import { make } from '../../page/elements.ts';
 import { call, run } from '../../page/results.ts';
 import { bottomBars, toast } from '../../page/toast.ts';
@@ -17,16 +18,7 @@ let banner: HTMLElement | undefined;
 
 export function installTestUsers(): void {
   bottomBars.add(() => banner ?? null);
-  let running: Promise<void> | undefined;
-  let isDue = false;
-  const look = async (): Promise<void> => {
-    isDue = !!running;
-    if (running) return;
-    running = show();
-    await running;
-    running = undefined;
-    if (isDue) await look();
-  };
+  const look = oneForAll(show);
   board.onTestUserIdentity(() => void look());
   board.onTestUserRecord(({ tableId, recordId }) => void run(openTableRecord)(tableId, recordId));
   board.onTestUserBoard(({ error }) => {

@@ -5,7 +5,7 @@ import { readdir, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
-import pLimit from 'p-limit';
+import { oneForAll } from '../../../model/one-for-all.ts';
 import { fields, isList, isText } from '../../../model/reading.ts';
 import { startOf } from '../../../model/start-of.ts';
 import type { Secrets } from '../../../platform/host.ts';
@@ -122,12 +122,9 @@ export function createStore({ folder, secrets, earlier, open = inThread }: Store
 
 function saver(state: OwnerState, file: Pick<StateFile, 'write'>, changed: Set<StoredConversation>): Kept['save'] {
   const mark = randomUUID();
-  const inTurn = pLimit(1);
   let write = conversationWriter(mark);
-  let next: Promise<void> | undefined;
 
-  const saveNow = async () => {
-    next = undefined;
+  const save = oneForAll(async () => {
     const { sessions, ...rest } = state;
     const order = sessions.map(({ id }) => id);
     const news = { mark, order, rest, changed: [...changed].map((session) => ({ id: session.id, ...write(session) })) };
@@ -140,10 +137,10 @@ function saver(state: OwnerState, file: Pick<StateFile, 'write'>, changed: Set<S
       for (const session of sessions) changed.add(session);
       throw error;
     }
-  };
+  });
   return (...sessions) => {
     for (const session of sessions) changed.add(session);
-    return (next ??= Promise.resolve().then(() => inTurn(saveNow)));
+    return save();
   };
 }
 
