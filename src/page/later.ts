@@ -1,25 +1,17 @@
 // Parts of a page that aren't needed for its first picture. Each is loaded when it is first wanted, or once the page has
 // come to rest, so that hardly anybody ever waits for one.
 
+import { once } from '../model/once.ts';
+
 const parts: (() => Promise<unknown>)[] = [];
 
 /** Answers the way to get the part. `use` is called once, when it has arrived. */
 export function later<Part>(load: () => Promise<Part>, use?: (part: Part) => void): () => Promise<Part> {
-  let part: Promise<Part> | undefined;
-  const get = (): Promise<Part> => {
-    part ??= load().then(
-      (loaded) => {
-        use?.(loaded);
-        return loaded;
-      },
-      (error) => {
-        // The next wish tries again.
-        part = undefined;
-        throw error;
-      },
-    );
+  const get = once(async () => {
+    const part = await load();
+    use?.(part);
     return part;
-  };
+  });
   parts.push(get);
   return get;
 }

@@ -8,10 +8,11 @@ import { accountRoutes } from '../../cloud/routes.ts';
 import { answer, answerActions, type Handlers } from '../../core/answers.ts';
 import { readAcquisitionPolicy } from '../../imports/acquisition-policy.ts';
 import { intactAsset } from '../../media/core/intact.ts';
+import { once } from '../../model/once.ts';
 import { demand } from '../../model/reading.ts';
 import { type AssistantActions, assistantMembers, type SurfaceNews, type WorkNews } from '../bridge.ts';
 import type { WorkbenchHost } from '../conversation/core/host.ts';
-import type { AssistantProgress, ImportService } from '../imported.ts';
+import type { AssistantProgress } from '../imported.ts';
 import { Refusal } from '../refusal.ts';
 import { assistantRoutes } from '../routes.ts';
 import { nativeRequests } from './native.ts';
@@ -31,7 +32,6 @@ export type AssistantService = {
 export function assistantService(parts: AssistantParts): AssistantService {
   const { host, profile, session, getWindow } = parts;
   const { api } = session;
-  let workbench: Promise<WorkbenchHost> | undefined;
   let opened: WorkbenchHost | undefined;
   /** Files on their way to the board or away from it. */
   let transfers = 0;
@@ -47,24 +47,21 @@ export function assistantService(parts: AssistantParts): AssistantService {
     core.native.touch(earlier.run() ?? '');
   };
 
-  let imports: Promise<ImportService> | undefined;
-  const getImports = (): Promise<ImportService> => {
-    imports ??= import('./imports/start.ts').then(({ startImports }) =>
-      startImports(parts, {
-        progress,
-        // Nothing is late while the user looks at files.
-        pause() {
-          opened?.pause();
-          core.native.pause(earlier.run() ?? '');
-        },
-        resume() {
-          opened?.resume();
-          core.native.resume(earlier.run() ?? '');
-        },
-      }),
-    );
-    return imports;
-  };
+  const getImports = once(async () => {
+    const { startImports } = await import('./imports/start.ts');
+    return startImports(parts, {
+      progress,
+      // Nothing is late while the user looks at files.
+      pause() {
+        opened?.pause();
+        core.native.pause(earlier.run() ?? '');
+      },
+      resume() {
+        opened?.resume();
+        core.native.resume(earlier.run() ?? '');
+      },
+    });
+  });
 
   const core: AssistantCore = {
     ...{ host, profile, api, tell, getImports },
@@ -96,18 +93,11 @@ export function assistantService(parts: AssistantParts): AssistantService {
   const accounts = accountActions(api, host.openLink, () => refuseIf(isWorking()));
 
   /** All of it is loaded when somebody first wants it. */
-  const open = (): Promise<WorkbenchHost> => {
-    workbench ??= Promise.all([import('../conversation/core/host.ts'), getImports()]).then(
-      ([{ workbenchHost }, imports]) => {
-        opened = workbenchHost({
-          ...{ ...parts, ...core, accounts, imports },
-          legacyBusy: isWorking,
-        });
-        return opened;
-      },
-    );
-    return workbench;
-  };
+  const open = once(async () => {
+    const [{ workbenchHost }, imports] = await Promise.all([import('../conversation/core/host.ts'), getImports()]);
+    opened = workbenchHost({ ...parts, ...core, accounts, imports, legacyBusy: isWorking });
+    return opened;
+  });
 
   const handlers: Handlers<AssistantActions> = {
     ...accounts,

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { once } from '../../../model/once.ts';
 import type { AssistantCore, AssistantParts } from '../../core/parts.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
 import type { ImportService } from '../../imported.ts';
@@ -28,7 +29,6 @@ type Given = AssistantParts &
   };
 
 export type WorkbenchHost = {
-  /** Once for all who ask. After a failure the next one tries again. */
   start(): Promise<Workbench>;
   /** Brings the conversation's own window to the front. Answers whether it has one. */
   focusSurface(): Promise<boolean>;
@@ -42,21 +42,11 @@ export type WorkbenchHost = {
 } & Pick<Workbench, 'progress' | 'pause' | 'resume'>;
 
 export function workbenchHost(given: Given): WorkbenchHost {
-  let starting: Promise<Workbench> | undefined;
   let service: Workbench | undefined;
   const surface = createSurface({ ...given, url: () => service!.url });
 
   return {
-    start() {
-      starting ??= begin(given, surface).then(
-        (workbench) => (service = workbench),
-        (error) => {
-          starting = undefined;
-          throw error;
-        },
-      );
-      return starting;
-    },
+    start: once(async () => (service = await begin(given, surface))),
     focusSurface: surface.focus,
     compose: surface.compose,
     keepFor: surface.keepFor,
