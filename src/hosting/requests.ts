@@ -56,7 +56,7 @@ export type HostingActions = {
 };
 
 export type HostingEvent =
-  /** `refusal`: what the user has done last was taken back, and why. */
+  /** `refusal`: why what the user has done last was taken back, or waits. */
   | ({ type: 'snapshot'; assets: Asset[]; refusal?: string | undefined } & News)
   | { type: 'media'; assets: Asset[] }
   | Extract<HostMessage, { type: 'removed' | 'presence' | 'cursor' | 'error' }>

@@ -57,6 +57,8 @@ export const hostRoutes = {
   sendPart: put('/assets/:medium/:from', 'waits')<{ body: Bytes; answer: { ok: true; received: number } }>(),
 };
 
+export type Edited = { revision: number; changes: readonly Change[]; refusal?: string; isPassing?: true };
+
 export type HostMessage =
   /**
    * Once, when the connection has opened. As long as `run` stays the same, the host carries out no list twice: whoever has
@@ -65,9 +67,10 @@ export type HostMessage =
   | ({ type: 'snapshot'; member: Member; run?: string } & BoardView)
   /**
    * To everybody, the sender included: `id` is the sender's. Words in `changes` are as the host has merged them. With a
-   * `refusal`, the edit has changed nothing, and only the sender hears of it.
+   * `refusal`, the edit has changed nothing, and only the sender hears of it. With `isPassing`, it may come again: the host
+   * has no room just now.
    */
-  | { type: 'edit'; id: string; actor: string; changes: readonly Change[]; revision: number; refusal?: string }
+  | ({ type: 'edit'; id: string; actor: string } & Edited)
   /** Media that the host no longer has. Whoever puts one of them back on the board has to send it again. */
   | { type: 'removed'; ids: string[] }
   | { type: 'presence'; people: Pick<Member, 'id' | 'name' | 'role'>[] }

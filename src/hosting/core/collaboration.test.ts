@@ -194,7 +194,7 @@ test.each([
   },
 );
 
-test('a full disk of the host takes nobody’s connection', async () => {
+test('a full disk of the host takes nobody’s connection, and no words', async () => {
   const [mara, ilse] = await pair();
   const { run } = Database.prototype;
   const disk = vi.spyOn(Database.prototype, 'run').mockImplementation(function (this: Database, ...[text, ...values]) {
@@ -203,9 +203,10 @@ test('a full disk of the host takes nobody’s connection', async () => {
   });
   await ilse.send([note('oak')]);
   await expect.poll(() => JSON.stringify(ilse.of('snapshot'))).toContain('disk of this board’s host is full');
-  disk.mockRestore();
   await ilse.send([note('ash')]);
-  await expect.poll(() => ids(mara)).toEqual(['ash']);
+  disk.mockRestore();
+  await expect.poll(() => ids(mara), { timeout: 10_000 }).toEqual(['oak', 'ash']);
+  expect(JSON.stringify(ilse.of('snapshot')).split('is full')).toHaveLength(2);
   expect([...ilse.of('error'), ...ilse.of('offline')]).toEqual([]);
 });
 

@@ -61,6 +61,8 @@ type Data<Action extends keyof HostingActions> = Parameters<HostingActions[Actio
 const pingEvery = 10_000;
 /** In bytes. The first message of a host is the whole board. */
 const largestBoard = 2 ** 29;
+/** In milliseconds, until a host that had no room is asked again. */
+const pauseForRoom = 3000;
 /** In milliseconds, before each try to find a line again that has broken. */
 const pauses = [0, 500, 2000, 5000, 10_000];
 
@@ -85,6 +87,9 @@ export class Collaboration {
   #isHeard = false;
   /** By their ids, the lists that the host hasn't answered. */
   readonly #unheard = new Map<string, string>();
+  /** The host has refused what was sent last, for want of room, and is asked again by then. */
+  #isFull = false;
+  #later: NodeJS.Timeout | undefined;
   #media: HostedMedia | undefined;
   #queue: Promise<unknown> = Promise.resolve();
   /** The host is being brought back. */
@@ -195,7 +200,7 @@ export class Collaboration {
       const message = { type: 'edit', id: isLast ? id : randomUUID(), changes: list };
       const text = JSON.stringify(message);
       this.#unheard.set(message.id, text);
-      if (this.#isHeard) this.#socket!.send(text);
+      if (this.#isHeard && !this.#later) this.#socket!.send(text);
     }
     return { id };
   }
@@ -274,7 +279,9 @@ export class Collaboration {
       this.left = replaceFile(this.#base, JSON.stringify({ board, scene, revision })).catch(console.error);
     this.#media?.stop();
     this.#socket = this.session = this.#member = this.#board = this.#media = this.#run = undefined;
-    this.#isHeard = false;
+    this.#isHeard = this.#isFull = false;
+    clearTimeout(this.#later);
+    this.#later = undefined;
     this.#unheard.clear();
     this.#end.abort();
     this.#end = new AbortController();
@@ -462,9 +469,24 @@ export class Collaboration {
   async #hear(message: Exclude<HostMessage, { type: 'snapshot' }>): Promise<HostingEvent | undefined> {
     if (message.type === 'removed') this.#media!.forget(message.ids);
     if (message.type !== 'edit') return message;
-    const { id, revision, changes, refusal } = message;
+    const { id, revision, changes, refusal, isPassing } = message;
+    if (isPassing) return this.#waitForRoom();
+    this.#isFull = false;
     this.#unheard.delete(id);
     return { type: 'snapshot', ackIds: [id], refusal, ...(await this.#follow(revision, changes)) };
+  }
+
+  /** What the host has no room for stays on the board here, and goes again before all that is done after it. */
+  #waitForRoom(): HostingEvent | undefined {
+    this.#later ??= setTimeout(() => {
+      this.#later = undefined;
+      if (this.#isHeard) for (const text of this.#unheard.values()) this.#socket!.send(text);
+    }, pauseForRoom).unref();
+    if (this.#isFull) return undefined;
+    this.#isFull = true;
+    const refusal = 'The disk of this board’s host is full. What you do stays here until it has room.';
+    const since = this.#revision;
+    return { type: 'snapshot', ackIds: [], refusal, revision: since, since, changes: [], assets: [] };
   }
 
   /** What an edit has made of the board. The host came to the same, so it is only asked for what is missing here. */

@@ -28,6 +28,7 @@ import { isDiskFull } from '../../service/refusal.ts';
 import { Store as Database } from '../../service/store.ts';
 import {
   type BoardView,
+  type Edited,
   type HostedMedium,
   isHostable,
   isId,
@@ -77,7 +78,6 @@ type Held = {
 };
 
 /** What everybody is to hear of an edit. The sender alone hears of one that the board has no room for. */
-type Edited = { revision: number; changes: readonly Change[]; refusal?: string };
 
 export const token = (): string => randomBytes(32).toString('base64url');
 export const hash = (value: string | Uint8Array): string => createHash('sha256').update(value).digest('hex');
@@ -203,7 +203,7 @@ export class Store {
     } catch (error) {
       if (!isDiskFull(error)) throw error;
       const refusal = 'The disk of this board’s host is full. Your last change has been taken back.';
-      return { revision: before.revision, changes: [], refusal };
+      return { revision: before.revision, changes: [], refusal, isPassing: true };
     }
     // Another version may put the words of two people together in another way.
     const hasWords = sent.some(({ had }) => had?.['text'] !== undefined);
