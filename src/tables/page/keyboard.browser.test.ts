@@ -4,6 +4,7 @@ import { item } from '../../../tests/small-scene.ts';
 import { openTables } from '../../../tests/tables.ts';
 import { walk } from '../../../tests/walk.ts';
 
+declare const tableState: typeof import('./state/tables.ts');
 declare const selection: typeof import('../../canvas/page/board/selection.ts');
 declare const boardEdits: typeof import('../../canvas/page/board/edits.ts');
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
@@ -116,11 +117,17 @@ test('Tab takes what was typed into a list, and goes on with the next field', as
 });
 
 test('the keys lead into a table, and to what a search has found', async () => {
-  await view.show(shots);
+  await view.show(shots, tableOf('Crew', { Who: 'text' }, ['Ana'], ['Ben'], ['Kim']));
   await keys('ArrowDown', 'ArrowDown', '!', 'Enter');
   await keys('Control+f', ...'Stair', 'ArrowDown', '?', 'Enter');
   await view.saved();
   expect(await names()).toEqual(['Stair?', 'Bowl!']);
+  await page.getByLabel('Find in table').fill('');
+  await keys('ArrowDown', 'ArrowDown');
+  await page.evaluate(() => tableState.selectTable(tableState.state!.catalog.tables[1]!.id!));
+  await keys('ArrowDown', '!', 'Enter');
+  await view.saved();
+  expect((await view.rows(1)).map(({ Who }) => Who)).toEqual(['Ana!', 'Ben', 'Kim']);
 });
 
 test('records that a search hides are not deleted without a question', async () => {

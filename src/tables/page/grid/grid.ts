@@ -175,9 +175,10 @@ export function gridView(): TableView {
   const begin = (): void => {
     drawLines();
     const was = leftAt.get(table().id);
+    // What is left of the last table's cell would lead to a place far down in this one.
+    if (!activePlace()) selectCell(was?.active?.end);
     if (!was) return;
     lastActive = was.active;
-    if (!activePlace()) selectCell(was.active?.end);
     element.scrollTo(was.to);
     element.dispatchEvent(new Event('scroll'));
   };
