@@ -450,6 +450,9 @@ test('nobody finds an invitation by trying', async () => {
   expect(new Set(errors.slice(0, 20))).toEqual(new Set(['This invitation has expired or has already been used.']));
   expect(errors[20]).toBe('Too many attempts. Try again in a minute.');
   const other = { 'X-Forwarded-For': '203.0.113.7' };
+  // Nor can anybody fill the memory meanwhile.
+  const long = { ...body, guest: 'x'.repeat(5000) };
+  expect((await ask('/redeem', { body: long, headers: other })).json.error).toBe('Upload is too large.');
   expect(
     (await ask('/redeem', { body: { ...body, invite: store.invite(owner, 'viewer') }, headers: other })).json,
   ).toEqual({ board: owner.board, token: expect.any(String) });

@@ -45,6 +45,8 @@ type Connection = {
 
 /** In bytes. */
 const largestRequest = 4 * 1024 * 1024;
+/** Strangers send it. */
+const longestRedeem = 4096;
 /** Each connection begins with the whole board, and words wait behind it. In bytes, from where on that is worth while. */
 const perMessageDeflate = { threshold: 16 * 1024, serverNoContextTakeover: true, clientNoContextTakeover: true };
 /** What viewers say of themselves, in bytes. Everybody waits while a message is read. */
@@ -121,7 +123,7 @@ export async function start({ directory, port = usualPort }: { directory: string
     'POST /redeem': async (message) => {
       // Everybody from elsewhere comes through one web server: a stranger must not use up the attempts of all.
       redeems(senderOf(message, { origin: '' }));
-      const { invite, name, guest } = await readBody(message);
+      const { invite, name, guest } = await readBody(message, longestRedeem);
       const known = isText(guest, 100) && guest ? hash(`${guest} ${invite}`) : undefined;
       const before = known && admitted.get(known);
       if (before) return before.answer;
@@ -338,8 +340,8 @@ function sentence(error: unknown): string {
 
 const tooLarge = (): Error => new Error('Upload is too large.');
 
-const readBody = async (message: IncomingMessage): Promise<Fields> =>
-  fields(JSON.parse(String(await readBytes(message, largestRequest, tooLarge()))));
+const readBody = async (message: IncomingMessage, largest = largestRequest): Promise<Fields> =>
+  fields(JSON.parse(String(await readBytes(message, largest, tooLarge()))));
 
 /** A media file; of ranges only those that say where they begin. */
 function giveMedium(path: string, message: IncomingMessage): Reply | Promise<Reply> {
