@@ -41,9 +41,14 @@ type Job = {
   ended: boolean;
 };
 
+/** In milliseconds. */
+const patience = 10_000;
+
 export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }: FirstSaveOptions) {
   return async (text: BoardText, { name, accountId }: SaveChoice): Promise<Saved> => {
-    const { user, canCreateBoards } = await ask(api, accountRoutes.me, {});
+    // The window waits, and nobody can call it off: a line that is silent by now is no way to save a board.
+    const signal = AbortSignal.timeout(patience);
+    const { user, canCreateBoards } = await ask(api, accountRoutes.me, {}, { signal });
     if (!canCreateBoards || user.id !== accountId)
       throw new Error('Your account changed or cannot create cloud boards. Save locally or sign in again.');
     const scene = readBoard(text) as Scene;
