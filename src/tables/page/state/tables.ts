@@ -247,7 +247,8 @@ const holdTableKeys = <T>(coming: Promise<T>): Promise<T> =>
   holdKeys(
     coming,
     patience,
-    ({ key, target }) => key !== 'Escape' && !(target as Element).matches('input, textarea, iframe'),
+    // Cells have the focus as texts do, for input methods.
+    ({ key, target }) => key !== 'Escape' && !(target as Element).matches(':read-write:not(td), iframe'),
     statusChanged,
   );
 
