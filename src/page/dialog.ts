@@ -57,6 +57,8 @@ export function showDialog(dialog: HTMLDialogElement, outlivesBoard = false): vo
   }
   dialog.addEventListener('close', hearOnce, true);
   dialog.showModal();
+  // Reading begins at the top, also where the button that has the focus stands far below.
+  dialog.scrollTop = 0;
   shown.add(dialog);
 }
 
