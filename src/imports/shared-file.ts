@@ -1,6 +1,7 @@
 // One file that somebody shares by a link: where it is downloaded, and whether the answer is a medium.
 
 import { fileNameWith } from '../boards/archive.ts';
+import { decoded } from '../model/decoded.ts';
 import { downloadHosts, driveHost, type FileProvider, isAmong, sharedLinkHosts } from './hosts.ts';
 import { isPlainHttps } from './project-links.ts';
 
@@ -83,15 +84,6 @@ export function sentName(disposition: string, otherwise: string): string {
   const plain = quoted || otherwise;
   const name = (encoded && decoded(encoded.trim(), plain)) || plain;
   return fileNameWith('_', name.replace(/^.*\//s, ''));
-}
-
-/** As people read it, where it can be. */
-export function decoded(text: string, otherwise = text): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return otherwise;
-  }
 }
 
 /** How the accepted media begin; points stand for any byte. */

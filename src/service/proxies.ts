@@ -5,6 +5,7 @@ import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
 import { BlockList, isIP, type Socket } from 'node:net';
 import { connect as connectSafely } from 'node:tls';
+import { decoded } from '../model/decoded.ts';
 
 export type Proxies = {
   /** By the protocol of what is asked for. */
@@ -72,15 +73,8 @@ function isWithin(host: string, network: string, bits: number): boolean {
 
 /** What the proxy wants to know of its user. */
 export function credentialsOf(proxy: URL): { username: string; password: string } | undefined {
-  const plain = (text: string): string => {
-    try {
-      return decodeURIComponent(text);
-    } catch {
-      return text; // A percent sign that stands for itself.
-    }
-  };
   return proxy.username || proxy.password
-    ? { username: plain(proxy.username), password: plain(proxy.password) }
+    ? { username: decoded(proxy.username), password: decoded(proxy.password) }
     : undefined;
 }
 

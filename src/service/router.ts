@@ -1,6 +1,7 @@
 // Finds the handler of a request by method and path. Named parts of a path match anything but a slash, and a part that
 // is written out goes before a named one.
 
+import { decoded } from '../model/decoded.ts';
 import type { Handler } from './subject.ts';
 
 type Branch = { parts: Map<string, Branch>; named?: Branch; handlers: Map<string, Handler> };
@@ -44,12 +45,4 @@ function walk(at: Branch, parts: readonly string[], depth: number): Branch | und
   const written = at.parts.get(part);
   const found = written && walk(written, parts, depth + 1);
   return found ?? (part && at.named ? walk(at.named, parts, depth + 1) : undefined);
-}
-
-function decoded(part: string): string {
-  try {
-    return decodeURIComponent(part);
-  } catch {
-    return part;
-  }
 }

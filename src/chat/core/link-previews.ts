@@ -3,6 +3,7 @@
 
 import pLimit from 'p-limit';
 import { type Found, publicURL, readPublic, type Wish } from '../../core/public-fetch.ts';
+import { decoded } from '../../model/decoded.ts';
 import { fields, isText, readJson } from '../../model/reading.ts';
 import { Recent } from '../../model/recent.ts';
 import { startOf } from '../../model/start-of.ts';
@@ -27,7 +28,7 @@ export async function preview(
 ): Promise<LinkPreview> {
   const url = publicURL(link);
   const { kind, provider, embed, oEmbed, poster } = classify(url, site);
-  const name = decodeURIComponent(url.pathname.split('/').filter(Boolean).at(-1) ?? '');
+  const name = decoded(url.pathname.split('/').filter(Boolean).at(-1) ?? '');
   const record: LinkPreview = {
     url: url.href,
     kind,

@@ -22,8 +22,9 @@ import { largestFile, largestStaging, type Shares, stagedBytes } from '../../../
 import { type FileReview, FileReviewError } from '../../../imports/file-policy.ts';
 import { docsHost, driveHost, mailHost, reviewHost, sharedLinkHosts, shortReviewHost } from '../../../imports/hosts.ts';
 import { normalizeLink } from '../../../imports/project-links.ts';
-import { decoded, longestName, sentName } from '../../../imports/shared-file.ts';
+import { longestName, sentName } from '../../../imports/shared-file.ts';
 import type { Failure } from '../../../imports/walk.ts';
+import { decoded } from '../../../model/decoded.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { demand, fields, isOneOf } from '../../../model/reading.ts';
 import { shortName } from '../../../model/start-of.ts';

@@ -8,7 +8,7 @@ import type { FileReview } from '../../../imports/file-policy.ts';
 import { FileReviewError } from '../../../imports/file-policy.ts';
 import { mailHost } from '../../../imports/hosts.ts';
 import { isMeetingLink } from '../../../imports/project-links.ts';
-import { decoded } from '../../../imports/shared-file.ts';
+import { decoded } from '../../../model/decoded.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { demand } from '../../../model/reading.ts';
 import type { Asset } from '../../../model/scene.ts';
