@@ -1,5 +1,6 @@
 // Reactions to a message: each keeps its place in the row, whatever order the online service names them in.
 
+import { readJson, textsIn } from '../model/reading.ts';
 import type { Reaction } from './messages.ts';
 
 /** The reactions in the order in which they first came. `order` is what is remembered of that, and is brought up to date. */
@@ -32,14 +33,8 @@ export function toggleReaction(
 }
 
 /** The names of those who reacted so. */
-export function reactedBy(reaction: Pick<Reaction, 'people'> | undefined): string[] {
-  try {
-    const people: unknown = JSON.parse(reaction?.people ?? '[]');
-    return Array.isArray(people) ? people.filter((name) => typeof name === 'string') : [];
-  } catch {
-    return [];
-  }
-}
+export const reactedBy = (reaction: Pick<Reaction, 'people'> | undefined): string[] =>
+  textsIn(readJson(reaction?.people));
 
 /** Services may write it as a number. */
 const isMine = ({ mine }: Reaction): boolean => mine === true || (mine as unknown) === 1;

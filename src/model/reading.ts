@@ -15,6 +15,9 @@ export const isObject = (value: unknown): value is Fields =>
 export const isList = (value: unknown, longest = Infinity): value is readonly unknown[] =>
   Array.isArray(value) && value.length <= longest;
 
+/** The texts in a list; none if it isn't one. */
+export const textsIn = (value: unknown): string[] => (isList(value) ? value.filter((each) => isText(each)) : []);
+
 /** Lengths of texts count UTF-16 units. */
 export const isText = (value: unknown, longest = Infinity): value is string =>
   typeof value === 'string' && value.length <= longest;

@@ -1,5 +1,7 @@
 // What this page remembers for its next start. A full or blocked storage only means that it is forgotten then.
 
+import { readJson } from '../model/reading.ts';
+
 export function keep(key: string, value: string): void {
   try {
     localStorage.setItem(key, value);
@@ -15,10 +17,4 @@ export function kept(key: string): string | null {
 }
 
 /** What was kept as JSON, in whatever form an earlier version wrote it; without fields if it can't be read. */
-export function keptFields(key: string): Record<string, unknown> {
-  try {
-    return Object(JSON.parse(kept(key) ?? '{}'));
-  } catch {
-    return {};
-  }
-}
+export const keptFields = (key: string): Record<string, unknown> => Object(readJson(kept(key)));

@@ -3,6 +3,7 @@
 import { join } from 'node:path';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
 import { oneForAll } from '../../model/one-for-all.ts';
+import { textsIn } from '../../model/reading.ts';
 import { accountRoutes, usageRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';
@@ -17,9 +18,7 @@ export function usageAlerts({ profile, api, tell }: Parts): () => Promise<void> 
   let seen: Promise<Set<string>> | undefined;
 
   async function read(): Promise<Set<string>> {
-    const kept = await metadata(file);
-    const ids = Array.isArray(kept) ? kept.filter((id) => typeof id === 'string') : [];
-    return new Set(ids.slice(-mostKept));
+    return new Set(textsIn(await metadata(file)).slice(-mostKept));
   }
 
   async function check(): Promise<void> {

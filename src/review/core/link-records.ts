@@ -4,7 +4,7 @@ import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import pLimit from 'p-limit';
 import { replaceFile } from '../../core/json-file.ts';
-import { fields, isList, isText } from '../../model/reading.ts';
+import { fields, isText, textsIn } from '../../model/reading.ts';
 import type { Secrets } from '../../platform/host.ts';
 
 export type LinkRecord = {
@@ -13,12 +13,10 @@ export type LinkRecord = {
   readonly groupIds: readonly string[];
 };
 
-const texts = (value: unknown): string[] => (isList(value) ? value.filter((each) => isText(each)) : []);
-
 /** Earlier versions wrote the address alone. */
 function readRecord(value: unknown): LinkRecord {
   const { url, sourceIds, groupIds } = fields(isText(value) ? { url: value } : value);
-  return { url: isText(url) ? url : null, sourceIds: texts(sourceIds), groupIds: texts(groupIds) };
+  return { url: isText(url) ? url : null, sourceIds: textsIn(sourceIds), groupIds: textsIn(groupIds) };
 }
 
 export function linkRecords(profile: string, secrets: Secrets) {

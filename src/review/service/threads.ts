@@ -2,7 +2,7 @@
 
 import { ARCHIVE_LIMITS } from '../../boards/archive.ts';
 import { hash } from '../../cloud/service/sessions.ts';
-import { fields, isFlag, isList, isOneOf, isText } from '../../model/reading.ts';
+import { fields, isFlag, isList, isOneOf, isText, textsIn } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { type Migrations, risen, type Store } from '../../service/store.ts';
@@ -260,7 +260,7 @@ function update(
 ): void {
   const { store } = service;
   const { deleted, shared, resolved, strokes, styles, withdrawn } = fields(operation.fields);
-  const gone = isList(withdrawn) ? withdrawn.filter((reply) => isText(reply)) : [];
+  const gone = textsIn(withdrawn);
   const key = hash(JSON.stringify([operation.clientId, deleted, shared, resolved, strokes, styles, ...gone]));
   if (!store.run('INSERT OR IGNORE INTO review_updates VALUES (?, ?)', review, key).changes) return;
   const flag = (value: unknown, was: number): number => (isFlag(value) ? Number(value) : was);

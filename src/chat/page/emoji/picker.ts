@@ -1,6 +1,7 @@
 // The picker of emoji: for messages, for reactions and for texts on the board. One is open at a time.
 
 import { clamp } from '../../../model/clamp.ts';
+import { readJson, textsIn } from '../../../model/reading.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { call, run } from '../../../page/results.ts';
@@ -27,14 +28,7 @@ export async function warmEmojiPicker(): Promise<EmojiList> {
 
 const [recentKey, toneKey] = ['emoji-recent', 'emoji-tone'];
 
-function recentOnes(): string[] {
-  try {
-    const list: unknown = JSON.parse(kept(recentKey) ?? '[]');
-    return Array.isArray(list) ? list.filter((emoji) => typeof emoji === 'string') : [];
-  } catch {
-    return [];
-  }
-}
+const recentOnes = (): string[] => textsIn(readJson(kept(recentKey)));
 const chosenTone = (): number => (/^[1-5]$/.test(kept(toneKey) ?? '') ? Number(kept(toneKey)) : 0);
 
 let open: { readonly anchor: Element; close(): void } | undefined;
