@@ -117,6 +117,25 @@ test('what is written while a message goes out stays, and a widget that asks lea
   expect(await written()).toBe('Second');
 });
 
+test('what a widget asks while the assistant works never becomes the user’s own words', async () => {
+  const { core, assistant, tell } = await start({ framed: true });
+  let finish = () => {};
+  const work = new Promise<void>((resolve) => (finish = resolve));
+  core.model.next(async () => {
+    await work;
+    return ['Done.'];
+  });
+  await field().fill('First');
+  await field().press('Enter');
+  await assistant.waitForSelector('#stop:not([hidden])');
+  await expect.poll(written).toBe('');
+  await tell({ type: 'quillfen-compose', prompt: 'From a widget' });
+  await assistant.waitForSelector('text=Kestle is still working.');
+  expect(await written()).toBe('');
+  finish();
+  await expect.poll(() => texts('.message.assistant')).toEqual([expect.stringContaining('Done.')]);
+});
+
 test('a picture is shown once it has been sent, and what is none says so', async () => {
   const { core, page } = await start();
   core.model.next('Orange.');

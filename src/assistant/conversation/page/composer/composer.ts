@@ -71,18 +71,17 @@ async function nameAfter(id: string, text: string): Promise<void> {
   await ask('rename', { id, title });
 }
 
-/** A widget asks, in words that the user has agreed to. What he is writing himself stays as it is. */
+/**
+ * A widget asks, in words that the user has agreed to. What he is writing himself stays as it is, and never comes from a
+ * widget: his own words may do more.
+ */
 export async function sendFor(text: string, email: boolean): Promise<void> {
   await created();
   if (!text.trim()) return;
-  if (!isBusy()) {
-    const id = state.current ?? (await create());
-    await hand(id, { text, attachments: [], asks: true, email });
-    return nameAfter(id, text);
-  }
-  if (prompt().value) throw new Error('Kestle is still working. Ask again when it has finished.');
-  prompt().value = text;
-  drafted();
+  if (isBusy()) throw new Error('Kestle is still working. Ask again when it has finished.');
+  const id = state.current ?? (await create());
+  await hand(id, { text, attachments: [], asks: true, email });
+  await nameAfter(id, text);
 }
 
 function draw(): void {
