@@ -284,3 +284,17 @@ test('names from right to left stay whole in the sentences around them', async (
   expect((await board.among(name)).broken).toEqual([]);
   await page.keyboard.press('Escape');
 });
+
+test('a form that lacks something waits for it, and says no more than that', async () => {
+  await tables.show(shots());
+  await page.getByLabel('Select row Stair').check();
+  await page.getByText('Move to section').click();
+  const apply = dialog.getByText('Apply');
+  await apply.click();
+  const focused = () => page.evaluate(() => (document.activeElement as HTMLInputElement).labels?.[0]?.textContent);
+  expect([await focused(), await dialog.getByRole('alert').textContent()]).toEqual(['New section name', '']);
+  await page.keyboard.type('Day one');
+  await apply.click();
+  await expect.poll(() => dialog.count()).toBe(0);
+  expect((await tables.stored())[0]!.sections).toMatchObject([{ name: 'Day one' }]);
+});

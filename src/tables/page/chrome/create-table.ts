@@ -18,5 +18,6 @@ export function createTableDialog(): void {
     },
     labelled('Name your table', name),
   );
+  form.classList.add('project-create-table');
   dialog = form;
 }

@@ -12,13 +12,18 @@ type Form = {
   readonly confirm: string;
   readonly look?: Partial<HTMLButtonElement>;
   readonly cancel?: string;
+  /** What the button reads while it works. */
+  readonly busy?: string;
   /** A field that must not be empty. */
   readonly name?: HTMLInputElement;
+  /** What fails is told in a toast, too. */
+  readonly toasts?: true;
   /** Closes the dialog, unless it fails or what it answers turns out not to have been stored. */
   save(): unknown;
 };
 
-export function openForm({ title, confirm, look, cancel, name, save }: Form, ...content: Node[]): HTMLDialogElement {
+export function openForm(form: Form, ...content: Node[]): HTMLDialogElement {
+  const { title, confirm, busy = confirm, look, cancel, name, toasts, save } = form;
   const error = make('p', { className: 'field-error', role: 'alert' });
   const clear = (): void => {
     error.textContent = '';
@@ -31,17 +36,22 @@ export function openForm({ title, confirm, look, cancel, name, save }: Form, ...
       if (name && !name.value.trim()) return name.focus();
       try {
         const saving = save();
-        submit.disabled = saving instanceof Promise;
-        if (submit.disabled && (await saving) === false) throw notStored('Change was not saved.');
+        if (saving instanceof Promise) {
+          submit.disabled = true;
+          submit.textContent = busy;
+          if ((await saving) === false) throw notStored('Not saved.');
+        }
         dialog.close('done');
       } catch (fault) {
-        error.textContent = sentence(fault);
-        if (!dialog.open) toast(error.textContent, true);
+        const text = fault instanceof FieldFault ? fault.message : sentence(fault);
+        error.textContent = text;
+        if (text && (toasts || !dialog.open)) toast(text, true);
         if (!(fault instanceof FieldFault)) return;
-        fault.field?.classList.add('invalid');
+        if (text) fault.field?.classList.add('invalid');
         fault.field?.focus();
       } finally {
         submit.disabled = false;
+        submit.textContent = confirm;
       }
     },
     { className: 'primary', ...look },
@@ -52,7 +62,7 @@ export function openForm({ title, confirm, look, cancel, name, save }: Form, ...
   return dialog;
 }
 
-/** A reason why a form can't be taken, and the field that it is about. */
+/** A reason why a form can't be taken, and the field that it is about. Without a reason, the field just gets the cursor. */
 export class FieldFault extends Error {
   readonly field: HTMLElement | undefined;
 

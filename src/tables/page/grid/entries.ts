@@ -27,7 +27,7 @@ export const setSelected = (): MenuEntry => ({
       const storing = setCells(cells, typedValue(cells[0]!.column, field.value));
       void run(async () => (await storing) && endRange())();
     };
-    openForm({ title: 'Set selected cells', confirm: 'Apply', save }, labelled('Value', field));
+    openForm({ title: 'Set selected cells', confirm: 'Apply', toasts: true, save }, labelled('Value', field));
   },
 });
 

@@ -77,9 +77,10 @@ function editLink(row: Row, column: Column): void {
     pattern: '[hH][tT][tT][pP][sS]?://.+',
     autocomplete: 'off',
   });
+  url.title = 'Use an HTTP(S) link.';
   const label = make('input', { value: before.label, maxLength: 300, autocomplete: 'off' });
   const save = (): void => {
-    if (!url.validity.valid) throw new FieldFault('Use an HTTP(S) link.', url);
+    if (!url.reportValidity()) throw new FieldFault('', url);
     const address = url.value.trim();
     writeCell(row, column, address && { url: address, label: label.value });
   };

@@ -67,5 +67,8 @@ export function chooseObjects(id: string): void {
     if (chosen.length > 100) throw new Error('Link up to 100 objects per row.');
     void run(mutateRecord)(id, (record) => void (record.links = chosen));
   };
-  openForm({ title: 'Linked board objects', confirm: 'Apply links', save }, ...searchList('Find an object', objects));
+  openForm(
+    { title: 'Linked board objects', confirm: 'Apply links', toasts: true, save },
+    ...searchList('Find an object', objects),
+  );
 }

@@ -72,7 +72,7 @@ function askForName(): void {
   const name = make('input', { maxLength: 80, autocomplete: 'off' });
   openForm(
     {
-      ...{ title: 'Save as template', confirm: 'Save', name },
+      ...{ title: 'Save as template', confirm: 'Save', busy: 'Saving…', toasts: true, name },
       async save() {
         await saveTemplate(getWorkspace(), table(), name.value.trim());
         toast('Table template saved.');
