@@ -384,8 +384,13 @@ export class BrowserWindow implements HostWindow {
   /** The page shows something, and so may its window. */
   painted(): void {
     if (this.#hidden) return;
-    void this.surface.then((surface) => {
-      if (surface) void this.#parts.surfaces.x11?.reveal(surface, this.options.background);
+    void this.surface.then(async (surface) => {
+      const { devtools, surfaces } = this.#parts;
+      if (!surface || !surfaces.x11) return;
+      void surfaces.x11.reveal(surface, this.options.background);
+      // Now and then the browser gives the keys that come while a window opens, and all later ones, to nobody.
+      if (!this.#state.focused && (await surfaces.x11.isActive(surface)))
+        await devtools.send('Page.bringToFront', undefined, this.session, 3000).catch(() => {});
     });
   }
 

@@ -227,6 +227,12 @@ export class X11 {
     await this.#message(window, '_NET_ACTIVE_WINDOW', [2, 0, 0]);
   }
 
+  /** Does what is typed go there? */
+  async isActive(window: number): Promise<boolean> {
+    const active = await this.#property(this.root, '_NET_ACTIVE_WINDOW', 1);
+    return active.length === 4 && active.readUInt32LE() === window;
+  }
+
   /** Takes a window off the screen. Its page doesn't notice, and goes on drawing. */
   async hide(window: number): Promise<void> {
     // The window manager forgets them: that it lies on top, for instance, or is maximised.
