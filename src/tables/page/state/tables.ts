@@ -122,9 +122,10 @@ export const isLocked = (): boolean => isBusy() || !isEditor();
 export function isCellLocked(row: Row, column: Column): boolean {
   // Sections are chosen in their cells, though no cell stores them.
   if (readonlyTypes.has(column.type) && column.type !== 'group') return true;
-  if (!isLocked()) return false;
-  if (isBusy() || state?.access !== 'assigned') return true;
-  return !canEditAssigned(row, column, state.workPolicy, state.me);
+  // What is written during an undo comes after it.
+  if (open?.status === 'reading') return true;
+  if (isEditor()) return false;
+  return state?.access !== 'assigned' || !canEditAssigned(row, column, state.workPolicy, state.me);
 }
 
 /** Also of those who have left the board. */
