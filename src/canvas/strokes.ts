@@ -88,26 +88,29 @@ export function placement(was: Geometry, is: Geometry): Placement | undefined {
   return { sx, sy, x, y };
 }
 
-type Sides = { readonly [Side in 'left' | 'top' | 'right' | 'bottom' | 'x' | 'y']: number };
+type Sides = { readonly [Side in 'left' | 'top' | 'right' | 'bottom' | 'x' | 'y']: number } & {
+  readonly p: Readonly<Point>;
+  readonly q: Readonly<Point>;
+};
 
-/** The corners of each shape in its box, with the middle at x and y: x and y in turn. An ellipse has none. */
+/** The corners of each shape between p and q, with the middle at x and y: x and y in turn. An ellipse has none. */
 // biome-ignore format: corners in pairs
 const corners: Readonly<Record<Exclude<Shape, 'ellipse'>, (sides: Sides) => number[]>> = {
-  box: ({ left, top, right, bottom }) => [left, top, right, top, right, bottom, left, bottom],
+  box: ({ p, q }) => [p.x, p.y, q.x, p.y, q.x, q.y, p.x, q.y],
   triangle: ({ left, top, right, bottom, x }) => [x, top, right, bottom, left, bottom],
   diamond: ({ left, top, right, bottom, x, y }) => [x, top, right, y, x, bottom, left, y],
 };
 
-/** The closed line of a shape, which spans the box between two points. */
+/** The closed line of a shape, which spans the box between two points. That of a box begins at the first. */
 export function shapeLine(shape: Shape, p: Readonly<Point>, q: Readonly<Point>): Point[] {
   const [left, top, right, bottom] = [Math.min(p.x, q.x), Math.min(p.y, q.y), Math.max(p.x, q.x), Math.max(p.y, q.y)];
   const [x, y] = [(left + right) / 2, (top + bottom) / 2];
   if (shape === 'ellipse')
     return Array.from({ length: 49 }, (_, at) => ({
-      x: x + Math.cos((at * Math.PI) / 24) * (right - x),
-      y: y + Math.sin((at * Math.PI) / 24) * (bottom - y),
+      x: x + Math.cos((at * Math.PI) / 24) * (q.x - x),
+      y: y + Math.sin((at * Math.PI) / 24) * (q.y - y),
     }));
-  const flat = corners[shape]({ left, top, right, bottom, x, y });
+  const flat = corners[shape]({ left, top, right, bottom, x, y, p, q });
   return Array.from({ length: flat.length / 2 + 1 }, (_, i) => {
     const at = (2 * i) % flat.length;
     return { x: flat[at]!, y: flat[at + 1]! };

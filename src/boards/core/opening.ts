@@ -99,7 +99,7 @@ export function boardOpener(options: OpeningOptions) {
   }
 
   /** What only the recovery copy has of the last board is put aside for the next one. */
-  async function makeRoom(): Promise<void> {
+  async function preserveUntitled(): Promise<void> {
     if (openBoard().place) return;
     const copy = await putAside(profile);
     if (!copy || copy === lastKept || (await wasTold(profile, copy))) return;
@@ -120,7 +120,7 @@ export function boardOpener(options: OpeningOptions) {
     const read = parts.read().catch((error) => {
       throw fileFailure(error, 'open this scene');
     });
-    const [first] = await Promise.all([read, makeRoom()]);
+    const [first] = await Promise.all([read, preserveUntitled()]);
     const { scene, isWhole, assets, archive, file } = first.value as FirstPart;
     for (const asset of assets) adoptAsset(asset);
     buildOn(archive);
@@ -211,7 +211,7 @@ export function boardOpener(options: OpeningOptions) {
       const found = await find();
       if (!found) canvas.sendCommand({ type: 'board-opening-failed' });
       if (!found || openBoard() !== last) return found;
-      await makeRoom();
+      await preserveUntitled();
       buildOn();
       switchBoard(null, { copyOf: found.name });
       return found;
@@ -270,7 +270,7 @@ export function boardOpener(options: OpeningOptions) {
   async function openElsewhere(find: () => Promise<FoundBoard | null>): Promise<boolean> {
     if (!(await confirmDiscard())) return false;
     return replaceBoard(async () => {
-      await makeRoom();
+      await preserveUntitled();
       const found = await find();
       if (!found) {
         canvas.sendCommand({ type: 'board-opening-failed' });
@@ -287,7 +287,6 @@ export function boardOpener(options: OpeningOptions) {
   }
 
   return {
-    makeRoom,
     open,
     nextDrawings,
     newScene,

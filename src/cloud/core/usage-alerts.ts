@@ -2,7 +2,6 @@
 
 import { join } from 'node:path';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
-import { oneForAll } from '../../model/one-for-all.ts';
 import { textsIn } from '../../model/reading.ts';
 import { accountRoutes, usageRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
@@ -33,7 +32,11 @@ export function usageAlerts({ profile, api, tell }: Parts): () => Promise<void> 
     await writeMetadata(file, [...known].slice(-mostKept));
   }
 
-  return oneForAll(() => check().catch(() => {}));
+  let checking: Promise<void> | undefined;
+  return () =>
+    (checking ??= check()
+      .catch(() => {})
+      .finally(() => (checking = undefined)));
 }
 
 /** In milliseconds. */

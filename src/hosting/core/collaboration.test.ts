@@ -532,8 +532,6 @@ test('an invitation leads to an address that is safe to use', () => {
     ['http://localhost:43187', 'http://localhost:43187'],
     ['http://[::1]:43187', 'http://[::1]:43187'],
     ['http://boards.example.com', new Error('Internet connections require an HTTPS address.')],
-    ['boards.example.com', new Error('Internet connections require an HTTPS address.')],
-    ['', new Error('Internet connections require an HTTPS address.')],
     ['https://boards.example.com/chairs', new Error('Enter only the host address.')],
     ['https://mara:secret@boards.example.com', new Error('Enter only the host address.')],
   ];

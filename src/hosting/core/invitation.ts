@@ -4,16 +4,14 @@ import { readTeamLink } from '../../cloud/team-link.ts';
 import { fields } from '../../model/reading.ts';
 
 const mark = 'PN1.';
-const needsHttps = 'Internet connections require an HTTPS address.';
 const loopback = ['127.0.0.1', 'localhost', '[::1]'];
 
 /** The origin of an address that somebody has typed. What is said there must stay between both ends. */
 export function address(value: unknown): string {
-  const typed = String(value);
-  if (!URL.canParse(typed)) throw new Error(needsHttps);
-  const { protocol, hostname, origin, username, password, pathname, search, hash } = new URL(typed);
+  const { protocol, hostname, origin, username, password, pathname, search, hash } = new URL(String(value));
   if (username || password || search || hash || pathname !== '/') throw new Error('Enter only the host address.');
-  if (protocol !== 'https:' && !(protocol === 'http:' && loopback.includes(hostname))) throw new Error(needsHttps);
+  if (protocol !== 'https:' && !(protocol === 'http:' && loopback.includes(hostname)))
+    throw new Error('Internet connections require an HTTPS address.');
   return origin;
 }
 

@@ -167,6 +167,18 @@ test('comments and drawings of the board go to the link once, a hundred changes 
   );
 });
 
+test('a box goes along its corners from where it was begun', () => {
+  const points = [
+    { x: 0.8, y: 0.6 },
+    { x: 0.2, y: 0.2 },
+  ];
+  const { stroke } = drawingData(drawing('a', { type: 'box', points }), item('film', { w: 100, h: 100 }))!;
+  expect(stroke.map((point) => point.map((at) => Number(at.toFixed(3))))).toEqual([
+    ...[[0.8, 0.6], [0.2, 0.6], [0.2, 0.2], [0.8, 0.2]], // biome-ignore format: corners
+    [0.8, 0.6],
+  ]);
+});
+
 test.each<[string, Partial<Annotation>, number, Partial<{ width: number; opacity: number }>]>([
   ['an arrow is a shaft with two barbs', { type: 'arrow' }, 5, {}],
   ['a box is closed', { type: 'box' }, 5, {}],

@@ -57,6 +57,9 @@ type List = { ensure(): void; paint(): void; save(): void; drop(): void; focusRo
 /** By its element on the board. */
 const lists = new Map<Element, List>();
 
+/** Is someone typing in a checklist, or styling one? */
+const checklistEditing = (): boolean => writesIn('.checklist-note textarea, .checklist-format');
+
 /** Puts the cursor in the first row. */
 export function openChecklist(item: Item): void {
   const list = lists.get(nodes.get(item.id)!);
@@ -275,4 +278,4 @@ accessChanged.hear(each((list) => list.paint()));
 shownChanged.hear(each((list) => list.paint()));
 unsettled.add(each((list) => list.save()));
 boardLeaves.hear(each((list) => list.drop()));
-busyWith.add(() => writesIn('.checklist-note textarea, .checklist-format'));
+busyWith.add(checklistEditing);
