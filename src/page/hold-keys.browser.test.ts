@@ -41,6 +41,19 @@ test('what is copied and pasted while keys are held takes its turn among them', 
   await expect.poll(() => field.inputValue()).toBe('cabccdc');
 });
 
+test('what is typed in two fields while keys are held goes into each of them', async () => {
+  const [first, second] = [page.locator('input'), page.locator('textarea')];
+  for (const field of [second, first]) await field.fill('');
+  await page.evaluate(() => {
+    void keys.holdKeys(new Promise((done) => addEventListener('end', done, { once: true })), 60_000);
+  });
+  await page.keyboard.press('9');
+  await second.click();
+  for (const key of 'hi') await page.keyboard.press(key);
+  await page.evaluate(() => dispatchEvent(new Event('end')));
+  await expect.poll(async () => [await first.inputValue(), await second.inputValue()]).toEqual(['9', 'hi']);
+});
+
 test('from the first key that only the browser can press, the rest is dropped', async () => {
   const field = page.locator('textarea');
   await field.fill('');

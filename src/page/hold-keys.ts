@@ -24,7 +24,10 @@ export async function holdKeys<T>(
   // Each has its own, also where two are the same function.
   const judge: Judge = (event) => isMeant(event);
   judges.add(judge);
-  if (!holds++) for (const type of ['keydown', 'keyup'] as const) addEventListener(type, hold, true);
+  if (!holds++) {
+    for (const type of ['keydown', 'keyup'] as const) addEventListener(type, hold, true);
+    addEventListener('mousedown', goLater, true);
+  }
   let isOver = false;
   const end = (): void => {
     if (isOver) return;
@@ -77,12 +80,22 @@ export function inTurn(act: () => void): void {
   else act();
 }
 
+const isAnyPressed = (): boolean => waiting.some((each) => typeof each === 'function' || each.type === 'keydown');
+
+/** Whoever presses a field to write there has typed what waits where he was: it comes first. */
+function goLater(event: MouseEvent): void {
+  const field = (event.target as Element).closest<HTMLElement>('input, textarea, [contenteditable]');
+  if (!field?.matches(':read-write:not(td)') || !isAnyPressed()) return;
+  event.preventDefault();
+  waiting.push(() => field.focus());
+}
+
 function hold(event: KeyboardEvent): void {
   const { key, isComposing, ctrlKey, metaKey } = event;
   // Nobody but the browser can copy and paste, or compose letters.
   const isComposed = isComposing || key === 'Process' || key === 'Dead';
   if (event === pressed) return;
-  const isFirst = !isAstray && !waiting.some((each) => typeof each === 'function' || each.type === 'keydown');
+  const isFirst = !isAstray && !isAnyPressed();
   if (isFirst && judges.size && ![...judges].some((isMeant) => isMeant(event))) return;
   if (isComposed) isAstray = true;
   if (isComposed || ((ctrlKey || metaKey) && /^[cvx]$/i.test(key))) return;
@@ -108,8 +121,10 @@ async function release(): Promise<void> {
     await new Promise((done) => setTimeout(done));
   }
   holds--;
-  if (!holds) isAstray = false;
-  if (!holds) for (const type of ['keydown', 'keyup'] as const) removeEventListener(type, hold, true);
+  if (holds) return;
+  isAstray = false;
+  for (const type of ['keydown', 'keyup'] as const) removeEventListener(type, hold, true);
+  removeEventListener('mousedown', goLater, true);
 }
 
 /** Presses a key where the focus is, as a user does. Answers whether it could. */
