@@ -4,7 +4,7 @@
 
 import { byId, findBesideBoard, make } from '../../page/elements.ts';
 import { putWithin } from '../../page/floating.ts';
-import { type IconName, icon } from '../../page/icons.ts';
+import { icon } from '../../page/icons.ts';
 
 type Menu = {
   readonly element: HTMLElement;
@@ -73,11 +73,11 @@ export function addMenu(menu: Menu): void {
 }
 
 /** A further entry at the end of the More menu, for features that not everyone has. */
-export function addMenuEntry(id: string, label: string, action: () => void, picture: IconName = 'settings') {
+export function addMenuEntry(id: string, label: string, action: () => void): HTMLElement {
   const row = make(
     'button',
     { id, className: 'vq-menu-row', type: 'button', role: 'menuitem', title: label, onclick: action },
-    icon(picture),
+    icon('settings'),
     make('span', { className: 'vq-menu-label' }, label),
   );
   document.querySelector('#header-controls > .vq-menu-group:last-child')!.append(row);

@@ -45,7 +45,7 @@ async function show(): Promise<void> {
   if (!state?.isOwner) {
     entry?.remove();
     entry = undefined;
-  } else entry ??= addMenuEntry('desktop-test-users', 'Test users', run(openTestUsers), 'people');
+  } else entry ??= addMenuEntry('desktop-test-users', 'Test users', run(openTestUsers));
 }
 
 function viewBanner({ user, unavailable }: ViewState): HTMLElement {
