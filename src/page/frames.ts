@@ -4,7 +4,8 @@
 /** When the window drew the page for the first time, among the page's performance entries. */
 export const firstFrame = 'first-frame';
 
-type FrameWork = { measure?(): void; draw?(): void };
+/** Most of it only draws: the function itself is enough then. */
+type FrameWork = { measure?(): void; draw?(): void } | (() => void);
 
 const waiting = new Set<FrameWork>();
 
@@ -57,9 +58,10 @@ function drawAll(): void {
   for (const work of now) attempt(work, 'draw');
 }
 
-function attempt(work: FrameWork, step: keyof FrameWork): void {
+function attempt(work: FrameWork, step: 'measure' | 'draw'): void {
   try {
-    work[step]?.();
+    if (typeof work !== 'function') work[step]?.();
+    else if (step === 'draw') work();
   } catch (error) {
     reportError(error);
   }

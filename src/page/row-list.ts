@@ -75,7 +75,7 @@ export function rowList(
     if (left !== undefined && hasKeys) enter(all.find(({ style }) => style.translate === left) ?? all.at(-1));
   };
 
-  const scroll = { draw: () => fill(false) };
+  const scroll = (): void => fill(false);
   list.addEventListener(
     'scroll',
     () => {

@@ -24,11 +24,10 @@ export function installShortcuts(): void {
   );
   refreshShortcuts();
   decorate();
-  const work = { draw: decorate };
   // What comes and goes all the time, on the board and in a table, has no chords.
   const isLasting = ({ target }: MutationRecord): boolean => !(target as Element).closest('#world, .project-view');
   new MutationObserver((changes) => {
-    if (changes.some(isLasting)) nextFrame(work);
+    if (changes.some(isLasting)) nextFrame(decorate);
   }).observe(document.body, { childList: true, subtree: true });
   addEventListener('keydown', togglePanel, true);
 }

@@ -65,8 +65,7 @@ export function installRailOverflow(): void {
       putWithin(menu, right + 8, top);
     },
   });
-  const work = { draw: fit };
-  const fitSoon = (): void => nextFrame(work);
+  const fitSoon = (): void => nextFrame(fit);
   addEventListener('resize', () => {
     close();
     fitSoon();

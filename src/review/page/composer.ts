@@ -79,12 +79,11 @@ export function installComposer(): void {
       postReviewComment();
     }),
   );
-  const work = { draw: updateReviewDraft };
-  hearAll([playerChanged, rangeChanged, settingsChanged], () => nextFrame(work));
+  hearAll([playerChanged, rangeChanged, settingsChanged], () => nextFrame(updateReviewDraft));
   for (const input of [field(), isShared()]) input.addEventListener('input', keepDraft);
   rangeChanged.hear(keepDraft);
   reviewOpened.hear((opened) => {
     resumeDraft(opened);
-    nextFrame(work);
+    nextFrame(updateReviewDraft);
   });
 }

@@ -113,9 +113,8 @@ class CommentRow implements Row {
 
 export function installFeed(): void {
   list = cardList(byId('review-feed'));
-  const work = { draw: renderReview };
   const soon = (): void => {
-    if (review) nextFrame(work);
+    if (review) nextFrame(renderReview);
   };
   hearAll([settingsChanged, accessChanged, boardChanged], soon);
   reviewOpened.hear(() => {

@@ -49,9 +49,8 @@ function updateReviewEffects(): void {
 }
 
 export function installOverlays(): void {
-  const work = { draw: positionReviewOverlays };
   const soon = (): void => {
-    if (review) nextFrame(work);
+    if (review) nextFrame(positionReviewOverlays);
   };
   hearAll([cameraMoved, reviewFitted, reviewOpened], soon);
   reviewClosed.hear(positionReviewOverlays);

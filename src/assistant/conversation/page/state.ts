@@ -53,9 +53,8 @@ export function change(to: Partial<State>): void {
 
 /** Draws now and after each change. */
 export function whenChanged(draw: () => void): void {
-  const work = { draw };
-  changed.hear(() => nextFrame(work));
-  nextFrame(work);
+  changed.hear(() => nextFrame(draw));
+  nextFrame(draw);
 }
 
 export const conversation = (id = state.current): ShownConversation | undefined =>

@@ -65,7 +65,7 @@ const missing = {
 async function openObject(boardId: string, id: string, kind: unknown): Promise<void> {
   if (openBoard() !== boardId) {
     if (!(await service()?.visit(boardId))) throw new Error('Board opening cancelled.');
-    await new Promise<void>((done) => nextFrame({ draw: done }));
+    await new Promise<void>((done) => nextFrame(done));
     if (openBoard() !== boardId) return;
   }
   boardWanted.tell();

@@ -25,8 +25,7 @@ export function awaitFirstLetter(note: Item): void {
 }
 
 export function installFirstLetter(): void {
-  const work = { draw: isAwaited };
-  hearAll([selectionChanged, boardChanged, toolChanged, accessChanged], () => nextFrame(work));
+  hearAll([selectionChanged, boardChanged, toolChanged, accessChanged], () => nextFrame(isAwaited));
   // Before the editor hears them, which begins with them.
   document.addEventListener('compositionstart', ({ target }) => target === field && field?._edit(), true);
   document.addEventListener(

@@ -15,9 +15,8 @@ import { nodes } from '../view/items.ts';
 const names = new WeakMap<HTMLElement, HTMLElement>();
 
 export function installLabels(): void {
-  const work = { draw };
   const soon = (): void => {
-    if (prefs.names !== 'off') nextFrame(work);
+    if (prefs.names !== 'off') nextFrame(draw);
   };
   hearAll([looksChanged, boardLoaded, selectionChanged, boardChanged], soon);
   document.getElementById('items')!.addEventListener('pointerover', ({ target }) => {

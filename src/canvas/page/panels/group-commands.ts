@@ -46,9 +46,9 @@ export function installGroupCommands(): void {
   document.getElementById('groups')!.addEventListener('click', run(pressFrame));
   doubleClicks.add(toggleAt);
 
-  const work = { draw: () => showRefusals('group', 'arrange') };
-  hearAll([accessChanged, boardLoaded, boardChanged], () => nextFrame(work));
-  work.draw();
+  const draw = (): void => showRefusals('group', 'arrange');
+  hearAll([accessChanged, boardLoaded, boardChanged], () => nextFrame(draw));
+  draw();
 }
 
 function pressFrame({ target }: MouseEvent): void {

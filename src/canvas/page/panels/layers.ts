@@ -32,9 +32,8 @@ export function installLayers(): void {
   show = rowList(document.getElementById('layers-list')!);
   command('layers-toggle', () => setOpen(!!panel().hidden));
   command('layers-close', () => setOpen(false));
-  const work = { draw: renderLayers };
   const soon = (): void => {
-    if (!panel().hidden) nextFrame(work);
+    if (!panel().hidden) nextFrame(renderLayers);
   };
   hearAll([selectionChanged, shownChanged, foldingChanged, boardLoaded, boardChanged], soon);
 }

@@ -113,6 +113,5 @@ function installChooser(): void {
     isFilled = false;
     fill();
   });
-  const work = { draw };
-  hearAll([selectionChanged, boardChanged], () => nextFrame(work));
+  hearAll([selectionChanged, boardChanged], () => nextFrame(draw));
 }

@@ -31,10 +31,9 @@ let hovered: string | undefined;
 let candidate: Item | undefined;
 
 export function installReviewBadge(): void {
-  const work = { draw: updateReviewBadge };
   const soon = (): void => {
     for (const _ of reviewers) {
-      nextFrame(work);
+      nextFrame(updateReviewBadge);
       return;
     }
   };

@@ -57,7 +57,7 @@ export function showRowTags(rows: readonly LinkedRow[]): void {
   scheduleProjectTags();
 }
 
-const work = { draw: () => withSceneIndex(scene, place) };
+const work = (): void => withSceneIndex(scene, place);
 
 function scheduleProjectTags(): void {
   if (boxes.length) nextFrame(work);

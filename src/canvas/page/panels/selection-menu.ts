@@ -86,9 +86,8 @@ export function installSelectionMenu(): void {
   closing('organize-layout', () => organizeSelected());
   closing('organize-by-type', () => organizeSelected(true));
 
-  const work = { draw };
   const soon = (): void => {
-    if (isOpen) nextFrame(work);
+    if (isOpen) nextFrame(draw);
   };
   hearAll([selectionChanged, shownChanged, boardChanged], soon);
   // Some of its entries come with parts of the page that are still to be loaded.

@@ -22,11 +22,9 @@ export const notices = openList<() => Notice | undefined>();
 export const marks = openList<() => string | undefined>();
 export const noticesChanged = announcement();
 
-const work = { draw: updateStatus };
-
 export function installStatus(): void {
   const changes = [boardLoaded, boardMarked, boardClean, nameChanged, accessChanged, stepsChanged, boardChanged];
-  hearAll([...changes, problemChanged, noticesChanged, toolChanged], () => nextFrame(work));
+  hearAll([...changes, problemChanged, noticesChanged, toolChanged], () => nextFrame(updateStatus));
   updateStatus();
 }
 
@@ -51,7 +49,7 @@ function isUnsaved(): boolean {
   else dirtySince ||= performance.now();
   clearTimeout(timer);
   const left = hasUnsavedWork && uploads() ? dirtySince + patience - performance.now() : 0;
-  if (left > 0) timer = window.setTimeout(() => nextFrame(work), left);
+  if (left > 0) timer = window.setTimeout(() => nextFrame(updateStatus), left);
   return hasUnsavedWork && left <= 0;
 }
 

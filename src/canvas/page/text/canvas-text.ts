@@ -77,7 +77,7 @@ export function editCanvasText(record: Annotation, isNew = false, pointer?: Poin
       if (isNew) scene.annotations.push(record);
       selectText(record);
       edit.commit();
-      nextFrame({ draw: () => display(record)?.scrollTo(0, scrollTop) });
+      nextFrame(() => display(record)?.scrollTo(0, scrollTop));
       showTextFormat(record);
     } else {
       edit.cancel();

@@ -21,7 +21,7 @@ type Surface = Shape & { readonly svg: SVGSVGElement; readonly outline: SVGPathE
 const surfaces = new WeakMap<HTMLElement, { readonly url: string; surface?: Surface }>();
 
 export function installLockedAlphaHit(): void {
-  const work = { draw: () => withSceneIndex(scene, syncAll) };
+  const work = (): void => withSceneIndex(scene, syncAll);
   hearAll([selectionChanged, shownChanged, boardLoaded, boardChanged], () => nextFrame(work));
   seeThrough.add((item, at) => {
     const element = nodes.get(item.id);

@@ -27,7 +27,7 @@ export function installDrawingHandles(): void {
   const frame = make('div', { className: 'annotation-handles', hidden: true }, outline, ...turning, ...sizing);
   document.getElementById('world')!.append(frame);
 
-  const work = { draw: () => withSceneIndex(scene, draw) };
+  const work = (): void => withSceneIndex(scene, draw);
   const draw = (): void => {
     const drawing = only();
     update(frame, { hidden: !drawing });

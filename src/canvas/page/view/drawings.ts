@@ -48,12 +48,11 @@ const many = 3000;
 const few = 100;
 
 export function installDrawings(): void {
-  const all = { draw: () => renderAnnotationsIndexed() };
-  request = () => nextFrame(all);
+  request = () => nextFrame(renderAnnotationsIndexed);
   const waiting = new Set<Annotation>();
-  const some = { draw: () => redraw(waiting) };
+  const some = (): void => redraw(waiting);
   const changed = new Set<Annotation>();
-  const follow = { draw: () => renderChanged(changed) };
+  const follow = (): void => renderChanged(changed);
   const rest = atRest(() => request());
 
   touched.hear(({ drawings }) => {
@@ -110,7 +109,7 @@ let covered: Rect = { x: 0, y: 0, w: 0, h: 0 };
 /** The zoom for which each stroke in it is exact enough. */
 let exactAt = 1;
 
-const more = { draw: () => renderAnnotationsIndexed(true) };
+const more = (): void => renderAnnotationsIndexed(true);
 /** The board has just been loaded, and not all of its drawings are there yet. */
 let isFilling = false;
 

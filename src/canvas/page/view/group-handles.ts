@@ -29,7 +29,7 @@ let overlay: HTMLElement;
 export function installGroupHandles(): void {
   overlay = make('div', { id: 'group-handles' });
   document.getElementById('world')!.append(overlay);
-  const work = { draw: () => withSceneIndex(scene, drawHandles) };
+  const work = (): void => withSceneIndex(scene, drawHandles);
   const soon = (): void => nextFrame(work);
   hearAll([selectionChanged, shownChanged, toolChanged, accessChanged, boardLoaded, boardChanged, touched], soon);
 }

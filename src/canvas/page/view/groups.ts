@@ -56,10 +56,9 @@ export function installGroups(): void {
   hints = make('div', { id: 'group-hints' });
   document.getElementById('world')!.append(hints);
 
-  const all = { draw: renderGroups };
   const drawAll = (): void => {
     isStale = true;
-    nextFrame(all);
+    nextFrame(renderGroups);
   };
   hearAll([boardLoaded, shownChanged], drawAll);
   boardChanged.hear((change) => {
@@ -75,13 +74,12 @@ export function installGroups(): void {
     // Those that have left a group, too.
     for (const { updated, removed } of [change.items, change.annotations])
       for (const { groupId } of [...updated.map(({ was }) => was), ...removed]) if (groupId) changed.add(groupId);
-    nextFrame(changes);
+    nextFrame(drawChanged);
   });
-  const selection = { draw: markSelected };
-  selectionChanged.hear(() => nextFrame(selection));
+  selectionChanged.hear(() => nextFrame(markSelected));
   touched.hear((records) => {
     noteChanged(records);
-    if (changed.size) nextFrame(changes);
+    if (changed.size) nextFrame(drawChanged);
   });
   boardLeaves.hear(() => {
     marks = new Map();
@@ -108,7 +106,7 @@ function renderGroups(): void {
 export function markGroups(next: ReadonlyMap<string, Mark>): void {
   for (const id of [...marks.keys(), ...next.keys()]) changed.add(id);
   marks = next;
-  nextFrame(changes);
+  nextFrame(drawChanged);
 }
 
 /** The frames and cards that can be seen, as they stand. */
@@ -129,7 +127,6 @@ const isSeen = (group: Group, inside: readonly Item[]): boolean =>
 
 /** Groups whose frame or mark has changed since it was drawn. */
 const changed = new Set<string>();
-const changes = { draw: drawChanged };
 
 function noteChanged({ items = [], drawings = [], groups = [] }: Touched): void {
   for (const { groupId } of items) if (groupId) changed.add(groupId);

@@ -29,8 +29,7 @@ export function installHandles(): void {
   }
   document.getElementById('world')!.append(frame);
 
-  const work = { draw };
-  hearAll([selectionChanged, shownChanged, accessChanged, boardChanged, touched, boardLeaves], () => nextFrame(work));
+  hearAll([selectionChanged, shownChanged, accessChanged, boardChanged, touched, boardLeaves], () => nextFrame(draw));
 }
 
 function draw(): void {

@@ -19,7 +19,7 @@ let all = false;
 let wasSelected = selected;
 
 export function installMarks(): void {
-  const work = { draw: () => withSceneIndex(scene, drawMarks) };
+  const work = (): void => withSceneIndex(scene, drawMarks);
   const markSome = (ids: Iterable<string>): void => {
     for (const id of ids) waiting.add(id);
     nextFrame(work);

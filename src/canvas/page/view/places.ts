@@ -41,7 +41,7 @@ export function installPlaces(): void {
       if (leaveFar(some)) hideSoon();
     },
   };
-  const shift = { draw: () => places.forEach(shiftHome) };
+  const shift = (): void => places.forEach(shiftHome);
   /** The zoom at which the camera last rested. */
   let rested = camera().z;
   const rest = atRest(() => {
@@ -58,9 +58,9 @@ export function installPlaces(): void {
   look();
   boardLoaded.hear(look);
   boardLeaves.hear(() => moveLayer({ x: 0, y: 0 }));
-  boardChanged.hear(() => nextFrame(show));
+  boardChanged.hear(() => nextFrame(showNear));
   cameraMoved.hear(() => {
-    if (!covers(covered)) nextFrame(show);
+    if (!covers(covered)) nextFrame(showNear);
     hideSoon();
     if (isClose === camera().z > 1) return;
     isClose = !isClose;
@@ -199,8 +199,6 @@ function narrow(): void {
   covered = { x, y, w: right - x, h: bottom - y };
 }
 
-const show = { draw: showNear };
-
 /** Whoever steps back from a full board has thousands come near, and in one frame they would take as long as five. */
 function showNear(): void {
   look();
@@ -214,7 +212,7 @@ function showNear(): void {
     element.style.display = '';
     cameNear.tell(element);
   }
-  if (room < 0) nextFrame(show);
+  if (room < 0) nextFrame(showNear);
 }
 
 /** How many elements take part now. */

@@ -70,10 +70,9 @@ export function installSelectionTransform(): void {
       place();
     },
   };
-  const follow = { draw: place };
   const soon = (): void => nextFrame(refresh);
   hearAll([selectionChanged, shownChanged, toolChanged, accessChanged, boardLoaded, boardChanged, touched], soon);
-  cameraMoved.hear(() => nextFrame(follow));
+  cameraMoved.hear(() => nextFrame(place));
 }
 
 function handleElement(handle: Handle): HTMLElement {

@@ -89,16 +89,15 @@ export function installWorld(): void {
     world.style.willChange = hasLayer && camera().z === begun ? 'transform' : '';
     isMoving = true;
     rest.wait();
-    nextFrame(work);
+    nextFrame(draw);
   });
-  const work = { draw };
   const rest = atRest(() => {
     isMoving = hasLayer = false;
     begun = camera().z;
     world.style.willChange = '';
-    nextFrame(work);
+    nextFrame(draw);
   });
-  hearAll([looksChanged, boardLoaded], () => nextFrame(work));
+  hearAll([looksChanged, boardLoaded], () => nextFrame(draw));
 
   const measure = (): void => {
     const { x, y, width, height } = view.getBoundingClientRect();

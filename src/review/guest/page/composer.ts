@@ -135,8 +135,7 @@ async function post(): Promise<void> {
 }
 
 export function installComposer(): void {
-  const work = { draw };
-  const soon = (): void => nextFrame(work);
+  const soon = (): void => nextFrame(draw);
   hearAll([moved, linesChanged, surfaceChanged], soon);
   fileShown.hear(() => {
     takeDraft();

@@ -97,16 +97,15 @@ function draw(): void {
 
 export function installFeed(): void {
   list = cardList(byId('feed'));
-  const work = { draw };
-  hearAll([threadsChanged, fileShown], () => nextFrame(work));
+  hearAll([threadsChanged, fileShown], () => nextFrame(draw));
   for (const type of ['compositionstart', 'compositionend'])
     byId('feed').addEventListener(type, () => {
       isComposing = type === 'compositionstart';
-      nextFrame(work);
+      nextFrame(draw);
     });
   let last: string | undefined;
   threadsChanged.hear(() => {
-    if (chosen && chosen !== last) nextFrame({ draw: () => chosen && list.reveal(chosen) });
+    if (chosen && chosen !== last) nextFrame(() => chosen && list.reveal(chosen));
     last = chosen;
   });
   fileShown.hear(() => {

@@ -109,9 +109,8 @@ function installPen(): void {
 }
 
 export function installInk(): void {
-  const work = { draw: show };
-  hearAll([moved, threadsChanged, surfaceChanged, linesChanged, fileShown], () => nextFrame(work));
-  new ResizeObserver(() => nextFrame(work)).observe(byId('picture'));
+  hearAll([moved, threadsChanged, surfaceChanged, linesChanged, fileShown], () => nextFrame(show));
+  new ResizeObserver(() => nextFrame(show)).observe(byId('picture'));
   byId('pen-colors').append(
     ...Object.entries(colors).map(([name, value]) => {
       const button = make('button', {

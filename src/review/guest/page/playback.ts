@@ -112,11 +112,10 @@ export function installPlayback(): void {
     jumpTo: ({ id }) => jumpTo(id),
     look: ({ id }) => (threads.get(id)?.origin === 'app' ? 'team' : ''),
   });
-  const marks = { draw: () => strip.show(video ? entries() : [], duration()) };
-  const work = { draw };
+  const marks = (): void => strip.show(video ? entries() : [], duration());
   let known: number | undefined;
   moved.hear(() => {
-    nextFrame(work);
+    nextFrame(draw);
     const length = duration();
     if (length === known) return;
     known = length;
@@ -128,7 +127,7 @@ export function installPlayback(): void {
   fileShown.hear(() => {
     known = undefined;
     if (video) follow(video);
-    nextFrame(work);
+    nextFrame(draw);
   });
 
   const on = (id: string, type: string, act: (player: HTMLVideoElement) => unknown): void =>

@@ -91,14 +91,12 @@ export function installSharedBadges(): void {
   sharedGroups.add((id) => !!reviewOfGroup(id));
 
   elementMade.hear(({ id }) => updateBadge(id));
-  const badgesWork = { draw: updateSharedBadges };
   sharedReviewsChanged.hear(() => {
-    nextFrame(badgesWork);
+    nextFrame(updateSharedBadges);
     // Groups and the buttons over an item read anew what is shared.
     shownChanged.tell();
   });
-  const menuWork = { draw: updateCopySharedLink };
-  hearAll([sharedReviewsChanged, selectionChanged], () => nextFrame(menuWork));
+  hearAll([sharedReviewsChanged, selectionChanged], () => nextFrame(updateCopySharedLink));
   setInterval(() => {
     if (badges.size) coverItems();
   }, 60_000);

@@ -141,18 +141,17 @@ export function installShell(): void {
       footer.textContent = recordCount(shown().rows.length, table.rows.length);
     });
   };
-  const work = { draw };
   const all = [tablesChanged, viewChanged, selectionChanged, statusChanged, recordOpened, objectsChanged, dayBegan];
-  hearAll(all, () => nextFrame(work));
+  hearAll(all, () => nextFrame(draw));
   // A key finds what the last one has opened or chosen.
-  beforeNextKey(() => drawNow(work));
+  beforeNextKey(() => drawNow(draw));
   openChanged.hear(() => {
     panel.hidden = !isOpen;
     document.body.classList.toggle('project-table-open', isOpen);
     showOrganize({ available: true, open: isOpen });
     if (isOpen && !isWriting()) takeKeyboard(panel);
     else views.stop();
-    nextFrame(work);
+    nextFrame(draw);
   });
   byId('file-export-csv').addEventListener('click', run(exportRows));
   boardLeaves.hear(forget);

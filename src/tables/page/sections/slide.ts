@@ -16,7 +16,7 @@ export function slide<Answer>(change: () => Answer, sectionId = ''): Answer {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return change();
   const before = places();
   const answer = change();
-  nextFrame({ draw: () => play(before, sectionId) });
+  nextFrame(() => play(before, sectionId));
   return answer;
 }
 

@@ -443,7 +443,7 @@ async function move(from: OpenTables, direction: 'undo' | 'redo'): Promise<void>
     // The step may have been one of these settings.
     viewForTable(from.place.key, state!.tableId);
     const record = changed.get(state!.tableId);
-    if (record) nextFrame({ draw: () => stepShown.tell(record) });
+    if (record) nextFrame(() => stepShown.tell(record));
   };
   from.step = step().finally(() => {
     from.step = undefined;

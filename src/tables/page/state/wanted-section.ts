@@ -11,7 +11,7 @@ export const sectionWanted = announcement<string>();
 export function showSection(id: string): void {
   updateView({ view: 'table', sections: true, groupBy: '' });
   unfold(id);
-  nextFrame({ draw: () => sectionWanted.tell(id) });
+  nextFrame(() => sectionWanted.tell(id));
 }
 
 /** Opens a section and those that it lies in. */

@@ -29,7 +29,6 @@ function make(entry: Entry): EntryElement {
 /** So many entries fill any window. Those above them follow, as many with each frame. */
 const atOnce = 40;
 let most = atOnce;
-const work = { draw };
 
 function drawnAs(first: Message, as: (message: Message) => Message): EntryElement {
   const element = messageElement(first);
@@ -75,7 +74,7 @@ function place(wanted: readonly EntryElement[]): void {
 
 function drawMore(): void {
   most += atOnce;
-  nextFrame(work);
+  nextFrame(draw);
 }
 
 function forgetAllBut(wanted: readonly EntryElement[]): void {
