@@ -1,8 +1,9 @@
 // One comment in the feed, with its replies and what can be done with it. Its element lives as long as the comment,
 // so that a half-typed reply and the focus stay.
 
-import { limits, type ReviewComment } from '../../model/scene.ts';
-import { make } from '../../page/elements.ts';
+import { type Item, limits, type ReviewComment } from '../../model/scene.ts';
+import { button, signButton } from '../../page/dialog.ts';
+import { make, update } from '../../page/elements.ts';
 import { uid } from '../../page/ids.ts';
 import { textPainted } from '../../text/page/paint.ts';
 import {
@@ -14,7 +15,6 @@ import {
   setComments,
   visibility,
 } from '../comments.ts';
-import { removeButton, say, textButton } from './controls.ts';
 import { drafts } from './drafts.ts';
 import { editItem } from './session.ts';
 import { author, reviewLabel } from './settings.ts';
@@ -27,33 +27,35 @@ export type Card = {
   draw(comment: ReviewComment, state: CardState): void;
 };
 
+const bare = { className: 'small bare' };
+
 export function commentCard(id: string, jumpTo: (start: number, id: string) => void): Card {
   let comment: ReviewComment;
   const jump = (): void => jumpTo(comment.start, id);
   const change = (fields: Partial<ReviewComment>): void => editItem((item) => changeComment(item, id, fields));
+  const takeAway = (item: Item): void => {
+    const others = commentsOf(item).filter((other) => other.id !== id);
+    setComments(item, others);
+  };
 
   const avatar = make('span', { className: 'review-avatar', ariaHidden: 'true' });
   const name = make('strong', { dir: 'auto' });
-  const time = textButton('', jump);
-  time.className = 'review-chip figure';
-  time.title = time.ariaLabel = 'Jump to comment';
+  const jumps = 'Jump to comment';
+  const time = button('', jump, { className: 'review-chip figure', title: jumps, ariaLabel: jumps });
   const whose = make('span', { className: 'review-visibility hint' });
   const text = make('p', { dir: 'auto' });
   const replies = make('ol');
-  const reply = textButton('Reply', () => {
-    openReply();
-    box!.focus();
-  });
-  const share = textButton('', () => change({ shared: comment.shared === false }));
-  const resolve = textButton('', () => change({ resolved: !comment.resolved }));
-  const remove = removeButton('Delete comment', () =>
-    editItem((item) =>
-      setComments(
-        item,
-        commentsOf(item).filter((other) => other.id !== id),
-      ),
-    ),
+  const reply = button(
+    'Reply',
+    () => {
+      openReply();
+      box!.focus();
+    },
+    bare,
   );
+  const share = button('', () => change({ shared: comment.shared === false }), bare);
+  const resolve = button('', () => change({ resolved: !comment.resolved }), bare);
+  const remove = signButton('close', 'Delete comment', () => editItem(takeAway), { className: 'small' });
   const actions = make('footer', {}, reply, share, resolve, remove);
   const inside = make('div', {}, make('header', {}, avatar, name, whose, time), text, replies, actions);
   // Its height includes the space to the next one.
@@ -73,8 +75,7 @@ export function commentCard(id: string, jumpTo: (start: number, id: string) => v
       rows: 2,
       dir: 'auto',
     });
-    const post = textButton('Post reply', postReply);
-    post.className = 'small';
+    const post = button('Post reply', postReply, { className: 'small' });
     box.addEventListener('input', () => drafts.keep(id, box?.value.trim() ? { text: box.value } : undefined));
     inside.append(make('div', { className: 'review-reply' }, box, post));
   }
@@ -105,15 +106,13 @@ export function commentCard(id: string, jumpTo: (start: number, id: string) => v
       const { start, end, resolved } = comment;
       element.classList.toggle('resolved', resolved);
       element.classList.toggle('active', isActive);
-      say(avatar, 'textContent', authorInitials(comment.author));
-      say(name, 'textContent', comment.author);
-      say(
-        time,
-        'textContent',
-        typeof end === 'number' ? `${reviewLabel(start)} – ${reviewLabel(end)}` : reviewLabel(start),
-      );
-      say(whose, 'textContent', visibility(comment));
-      say(text, 'textContent', comment.text);
+      update(avatar, { textContent: authorInitials(comment.author) });
+      update(name, { textContent: comment.author });
+      update(time, {
+        textContent: typeof end === 'number' ? `${reviewLabel(start)} – ${reviewLabel(end)}` : reviewLabel(start),
+      });
+      update(whose, { textContent: visibility(comment) });
+      update(text, { textContent: comment.text });
       textPainted.tell(text);
       if (comment.replies !== drawnReplies) {
         drawnReplies = comment.replies;
@@ -127,11 +126,11 @@ export function commentCard(id: string, jumpTo: (start: number, id: string) => v
       actions.hidden = !isEditable;
       const isInternal = comment.shared === false;
       share.hidden = comment.reviewOrigin === 'guest';
-      say(share, 'textContent', isInternal ? 'Share with client' : 'Make internal');
+      update(share, { textContent: isInternal ? 'Share with client' : 'Make internal' });
       share.title = isInternal
         ? 'Show this thread and its replies in the browser review'
         : 'Keep this thread and its replies internal';
-      say(resolve, 'textContent', resolved ? 'Reopen' : 'Resolve');
+      update(resolve, { textContent: resolved ? 'Reopen' : 'Resolve' });
     },
   };
 }

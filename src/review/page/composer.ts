@@ -4,12 +4,11 @@ import { itemLocked } from '../../canvas/page/board/shown.ts';
 import { reviewRange } from '../../media/time.ts';
 import { limits } from '../../model/scene.ts';
 import { hearAll } from '../../page/announcement.ts';
-import { byId } from '../../page/elements.ts';
+import { byId, update } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { uid } from '../../page/ids.ts';
 import { run } from '../../page/results.ts';
 import { commentsOf, newComment, requireRoomForNotes, setComments } from '../comments.ts';
-import { say } from './controls.ts';
 import { type Draft, drafts } from './drafts.ts';
 import { selectReviewComment } from './feed.ts';
 import { duration, pause, playerChanged } from './player.ts';
@@ -38,14 +37,12 @@ function updateReviewDraft(): void {
   if (!review) return;
   const { start, end } = anchor;
   const isRange = typeof end === 'number';
-  say(
-    byId('review-playhead'),
-    'textContent',
-    isRange ? `${reviewLabel(start)} – ${reviewLabel(end)}` : reviewLabel(start),
-  );
-  say(byId('review-range'), 'ariaPressed', String(isRange));
+  update(byId('review-playhead'), {
+    textContent: isRange ? `${reviewLabel(start)} – ${reviewLabel(end)}` : reviewLabel(start),
+  });
+  update(byId('review-range'), { ariaPressed: String(isRange) });
   const place = review.isImage ? 'Comment on image' : isRange ? 'Comment on range' : 'Comment at playhead';
-  say(byId('review-context'), 'textContent', place);
+  update(byId('review-context'), { textContent: place });
 }
 
 function postReviewComment(): void {

@@ -7,10 +7,9 @@ import { renderAnnotations } from '../../canvas/page/view/drawings.ts';
 import { strength } from '../../canvas/page/view/timed-drawings.ts';
 import { drawingEnd, drawingOpacity, drawingStretch } from '../../media/time.ts';
 import type { Annotation, Item } from '../../model/scene.ts';
-import { openDialog } from '../../page/dialog.ts';
-import { byId, make } from '../../page/elements.ts';
+import { button, openDialog, signButton } from '../../page/dialog.ts';
+import { byId, make, update } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
-import { removeButton, say, textButton } from './controls.ts';
 import { isEditable, jumpReview, reviewRendered } from './feed.ts';
 import { duration, frame, pause, reviewVideo } from './player.ts';
 import { type Review, review } from './session.ts';
@@ -37,16 +36,17 @@ function drawList({ item, isImage }: Review): void {
   const drawings = drawingsOn(item);
   const section = byId('review-drawings');
   section.hidden = !drawings.length;
-  say(section.querySelector<HTMLElement>('summary .figure')!, 'textContent', String(drawings.length));
+  update(section.querySelector<HTMLElement>('summary .figure')!, { textContent: String(drawings.length) });
   section.querySelector('ol')!.replaceChildren(
     ...drawings.map((drawing) => {
       const start = drawing.videoStart ?? 0;
-      const jump = textButton(`${reviewLabel(start)} · ${drawing.type}`, () => jumpReview(start, undefined, true));
-      const row = make('li', { className: 'list-row' }, jump);
-      jump.className = 'vq-menu-label bare';
+      const jump = (): void => jumpReview(start, undefined, true);
+      const name = button(`${reviewLabel(start)} · ${drawing.type}`, jump, { className: 'vq-menu-label bare' });
+      const row = make('li', { className: 'list-row' }, name);
       if (!isEditable()) return row;
-      if (!isImage && drawing.videoStart !== undefined) row.append(textButton('Duration', () => askDuration(drawing)));
-      row.append(removeButton('Remove drawing', () => removeDrawing(drawing)));
+      if (!isImage && drawing.videoStart !== undefined)
+        row.append(button('Duration', () => askDuration(drawing), { className: 'small bare' }));
+      row.append(signButton('close', 'Remove drawing', () => removeDrawing(drawing), { className: 'small' }));
       return row;
     }),
   );

@@ -6,13 +6,12 @@ import { itemLocked } from '../../canvas/page/board/shown.ts';
 import { isolated } from '../../model/isolated.ts';
 import type { ReviewComment } from '../../model/scene.ts';
 import { announcement, hearAll } from '../../page/announcement.ts';
-import { byId } from '../../page/elements.ts';
+import { byId, update } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import type { Row } from '../../page/row-list.ts';
 import { commentsOf, inOrder, shownComments } from '../comments.ts';
 import { type Card, commentCard } from './card.ts';
 import { type CardList, cardHeight, cardList } from './card-list.ts';
-import { say } from './controls.ts';
 import { pause, reviewVideo, seek } from './player.ts';
 import { isThere, type Review, review, reviewClosed, reviewOpened } from './session.ts';
 import { noteFilter, settingsChanged, showsResolved } from './settings.ts';
@@ -46,12 +45,12 @@ export function renderReview(): void {
   const nothing = hasResolved
     ? 'No unresolved comments.'
     : 'A thought, a small fix, a fresh idea. Leave the first comment below.';
-  say(byId('review-empty'), 'textContent', nothing);
+  update(byId('review-empty'), { textContent: nothing });
   byId('review-empty').hidden = notes.length > 0;
   byId('review-show-resolved').hidden = !hasResolved;
-  say(byId('review-count'), 'textContent', String(notes.length));
+  update(byId('review-count'), { textContent: String(notes.length) });
   const gone = !isThere(review) && `${isolated(item.name)} was removed from the board. What you post brings it back.`;
-  say(byId('review-name'), 'textContent', gone || item.name);
+  update(byId('review-name'), { textContent: gone || item.name });
   byId('review-name').classList.toggle('gone', !!gone);
   byId<HTMLButtonElement>('review-add').disabled = !isEditable();
   list.show(rows);

@@ -4,13 +4,12 @@ import { playbackChanged } from '../../canvas/page/kinds/players.ts';
 import { leaveKeys } from '../../media/page/video-controls.ts';
 import { clamp } from '../../model/clamp.ts';
 import { hearAll } from '../../page/announcement.ts';
-import { byId } from '../../page/elements.ts';
+import { byId, update } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { keepIcon } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
 import { bottomBars } from '../../page/toast.ts';
-import { say } from './controls.ts';
 import { duration, loads, playerChanged, playhead, reviewVideo, seek, stepReview } from './player.ts';
 import {
   clearRange,
@@ -42,17 +41,17 @@ function updateReviewPlayback(): void {
   const { muted, volume, loop, playbackRate } = player;
   const isSilent = muted || volume === 0;
   const comes = loads() ? 'Loading… ' : '';
-  say(byId('review-time'), 'textContent', `${comes}${reviewLabel(time)} / ${reviewLabel(length, false)}`);
+  update(byId('review-time'), { textContent: `${comes}${reviewLabel(time)} / ${reviewLabel(length, false)}` });
   keepIcon(byId('review-play'), isPlaying ? 'pause' : 'play', isPlaying ? 'Pause' : 'Play');
   keepIcon(byId('review-mute'), isSilent ? 'mute' : 'sound', isSilent ? 'Unmute video' : 'Mute video');
-  say(byId('review-mute'), 'ariaPressed', String(isSilent));
-  say(byId('review-loop'), 'ariaPressed', String(loop));
-  say(byId<HTMLSelectElement>('review-speed'), 'value', String(playbackRate));
-  say(byId<HTMLInputElement>('review-volume'), 'value', String(muted ? 0 : volume));
+  update(byId('review-mute'), { ariaPressed: String(isSilent) });
+  update(byId('review-loop'), { ariaPressed: String(loop) });
+  update(byId<HTMLSelectElement>('review-speed'), { value: String(playbackRate) });
+  update(byId<HTMLInputElement>('review-volume'), { value: String(muted ? 0 : volume) });
   const slider = byId<HTMLInputElement>('review-scrub');
-  say(slider, 'max', String(length || 1));
+  update(slider, { max: String(length || 1) });
   if (!scrubbing) slider.valueAsNumber = player.ended ? length : time;
-  say(slider, 'ariaValueText', reviewLabel(time));
+  update(slider, { ariaValueText: reviewLabel(time) });
   byId('review-fps').hidden = !needsFrameRate();
   updateRangeUI();
 }
