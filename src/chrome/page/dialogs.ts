@@ -1,7 +1,7 @@
 // Two services for the page's modal dialogs: a yes-or-no question, and the ways out that every dialog has
 // besides its own buttons.
 
-import { cancelButton, openDialog } from '../../page/dialog.ts';
+import { cancelButton, closedWith, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { hearFirst } from './drag.ts';
 
@@ -14,13 +14,10 @@ export function confirmDialog(
   const confirm = make('button', { type: 'button', value: 'confirm' }, confirmText);
   confirm.className = deletes ? 'danger' : 'primary';
   const dialog = openDialog(title, make('p', {}, message), make('footer', {}, cancel, confirm));
-  const answer = new Promise<boolean>((resolve) => {
-    for (const choice of [cancel, confirm]) choice.onclick = () => dialog.close(choice.value);
-    dialog.onclose = () => resolve(dialog.returnValue === 'confirm');
-  });
+  for (const choice of [cancel, confirm]) choice.onclick = () => dialog.close(choice.value);
   // Enter, pressed at once, declines.
   cancel.focus({ focusVisible: true });
-  return answer;
+  return closedWith(dialog, 'confirm');
 }
 
 let dismissing = false;

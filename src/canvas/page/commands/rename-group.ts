@@ -1,7 +1,8 @@
 // Naming a group: on the board, where its name stands, or in a dialog.
 
 import { type Group, limits } from '../../../model/scene.ts';
-import { showDialog } from '../../../page/dialog.ts';
+import { closedWith, showDialog } from '../../../page/dialog.ts';
+import { byId } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { canEdit } from '../board/access.ts';
 import { edit } from '../board/edits.ts';
@@ -27,24 +28,11 @@ export function renameOnBoard({ id, name, locked }: Group): void {
   });
 }
 
-const dialog = (): HTMLDialogElement => document.getElementById('rename-group-dialog') as HTMLDialogElement;
-const field = (): HTMLInputElement => document.getElementById('group-name') as HTMLInputElement;
-let waiting: string | undefined;
-
-export function askGroupName({ id, name }: Group): void {
-  waiting = id;
-  field().value = name;
-  showDialog(dialog());
-  field().select();
-}
-
-export function installGroupNames(): void {
-  dialog().addEventListener(
-    'close',
-    run(() => {
-      const id = waiting;
-      waiting = undefined;
-      if (id && dialog().returnValue === 'save') renameGroup(id, field().value);
-    }),
-  );
-}
+export const askGroupName = run(async ({ id, name }: Group) => {
+  const dialog = byId<HTMLDialogElement>('rename-group-dialog');
+  const field = byId<HTMLInputElement>('group-name');
+  field.value = name;
+  showDialog(dialog);
+  field.select();
+  if (await closedWith(dialog, 'save')) renameGroup(id, field.value);
+});

@@ -2,7 +2,7 @@
 
 import type { SaveChoice, SaveOptions } from '../../../boards/board-files.ts';
 import { startOf } from '../../../model/start-of.ts';
-import { showDialog } from '../../../page/dialog.ts';
+import { closedWith, showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 
 const hints: Readonly<Record<string, string>> = {
@@ -46,11 +46,10 @@ export async function chooseSaveBoard({
     },
     { signal },
   );
-  const closed = new Promise((close) => dialog.addEventListener('close', close, { signal }));
-  dialog.returnValue = '';
   showDialog(dialog);
   field.focus();
   field.select();
+  const closed = closedWith(dialog, 'save');
 
   let accountId: string | undefined;
   void options
@@ -64,9 +63,9 @@ export async function chooseSaveBoard({
       hint();
       if (isAwaited) form.requestSubmit(form.querySelector<HTMLElement>('[type=submit]'));
     });
-  await closed;
+  const isSaved = await closed;
   listening.abort();
-  if (dialog.returnValue !== 'save') return undefined;
+  if (!isSaved) return undefined;
   const destination = place.value === 'cloud' ? 'cloud' : 'local';
   return { name: field.value.trim(), destination, ...(accountId && { accountId }) };
 }

@@ -18,16 +18,13 @@ import {
   toggleGroup,
   ungroupSelected,
 } from '../commands/group.ts';
-import { askGroupName, installGroupNames } from '../commands/rename-group.ts';
+import { askGroupName } from '../commands/rename-group.ts';
 import { doubleClicks } from '../gestures/double-click.ts';
 import { nearbyText } from '../text/canvas-text.ts';
 import { groupReviews } from '../view/groups.ts';
 import { command } from './buttons.ts';
 
-const arrange = later(
-  () => import('../commands/arrange.ts'),
-  ({ installArrange }) => installArrange(),
-);
+const arrange = later(() => import('../commands/arrange.ts'));
 
 export function installGroupCommands(): void {
   command('group', groupSelected, editing());
@@ -41,7 +38,6 @@ export function installGroupCommands(): void {
     async () => (await arrange()).openArrange(),
     () => (scene.items.length < 2 ? '' : undefined),
   );
-  installGroupNames();
 
   document.getElementById('groups')!.addEventListener('click', run(pressFrame));
   doubleClicks.add(toggleAt);

@@ -6,7 +6,7 @@ import { requireRoom } from '../../../model/room.ts';
 import { limits } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { showDialog } from '../../../page/dialog.ts';
+import { closedWith, showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
@@ -17,11 +17,7 @@ import { command } from './buttons.ts';
 import { layerEdit } from './layer-drop.ts';
 import { menuEntries, menusClose } from './menu-entries.ts';
 
-const dialog = (): HTMLDialogElement => byId('new-layer-dialog');
 const usualName = (): string => `Layer ${scene.layers.length + 1}`;
-
-/** The items that the open dialog will put on the new layer. */
-let waiting: ReadonlySet<string> = new Set();
 
 export function installNewLayers(): void {
   const field = byId<HTMLInputElement>('new-layer-name');
@@ -34,18 +30,15 @@ export function installNewLayers(): void {
     if (key === 'Enter' && !isComposing) byId('new-layer').click();
   });
 
-  command('context-new-layer', () => {
-    waiting = selected;
+  command('context-new-layer', async () => {
+    const items = selected;
     menusClose.tell();
+    const dialog = byId<HTMLDialogElement>('new-layer-dialog');
     const name = byId<HTMLInputElement>('selection-layer-name');
     name.value = usualName();
-    showDialog(dialog());
+    showDialog(dialog);
     name.select();
-  });
-  dialog().addEventListener('close', () => {
-    if (dialog().returnValue === 'create')
-      collect(waiting, byId<HTMLInputElement>('selection-layer-name').value.trim());
-    waiting = new Set();
+    if (await closedWith(dialog, 'create')) collect(items, name.value.trim());
   });
   installChooser();
 }
