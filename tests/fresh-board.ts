@@ -67,9 +67,7 @@ function standing() {
 function stand(now: ReturnType<typeof standing>): void {
   boardScene.replaceScene(now.scene, 'Board');
   boardCamera.applyCamera();
-  selection.setSelection(now.selected, now.groups);
-  selection.selectAnnotations(now.drawings, now.drawing);
-  selection.updateSelection();
+  selection.setSelection(now.selected, now.groups, now.drawings, now.drawing);
   shown.setSolo(now.solo);
   shown.setAssetFocus(now.assetFocus);
   tool.setTool(now.tool);

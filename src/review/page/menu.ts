@@ -2,7 +2,7 @@
 
 import { requireEdit } from '../../canvas/page/board/access.ts';
 import { edit } from '../../canvas/page/board/edits.ts';
-import { setSelection, updateSelection } from '../../canvas/page/board/selection.ts';
+import { setSelection } from '../../canvas/page/board/selection.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
 import { posterVersion } from '../../canvas/page/kinds/poster.ts';
 import { fitAsset } from '../../canvas/page/view/focus.ts';
@@ -71,6 +71,5 @@ function viewOnBoard(): void {
   for (const origin of origins) origin.forget();
   closeReview();
   setSelection([item.id]);
-  updateSelection();
   fitAsset(item);
 }

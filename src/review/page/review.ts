@@ -2,7 +2,7 @@
 // with `jumpReview`, and hear `reviewOpened` and `reviewClosed`.
 
 import { press } from '../../canvas/page/board/command-table.ts';
-import { setSelection, updateSelection } from '../../canvas/page/board/selection.ts';
+import { setSelection } from '../../canvas/page/board/selection.ts';
 import { modes } from '../../canvas/page/gestures/order.ts';
 import { reviewers } from '../../canvas/page/panels/review-badge.ts';
 import { closers } from '../../canvas/page/view/focus.ts';
@@ -61,7 +61,6 @@ export function installReview(): void {
       if (!review) return;
       // A drawing on it may have been selected since.
       setSelection([review.item.id]);
-      updateSelection();
       press('share-review');
     }),
   );

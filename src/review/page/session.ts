@@ -5,7 +5,7 @@ import { canEdit } from '../../canvas/page/board/access.ts';
 import { camera, moveCamera, viewport } from '../../canvas/page/board/camera.ts';
 import { boardChanged, complete, edit } from '../../canvas/page/board/edits.ts';
 import { boardLeaves, scene } from '../../canvas/page/board/scene.ts';
-import { groupSelection, selected, setSelection, updateSelection } from '../../canvas/page/board/selection.ts';
+import { groupSelection, selected, setSelection } from '../../canvas/page/board/selection.ts';
 import { assetFocus, isHidden, setAssetFocus, setReview } from '../../canvas/page/board/shown.ts';
 import { setTool, type Tool, tool } from '../../canvas/page/board/tool.ts';
 import { finishInteraction } from '../../canvas/page/gestures/gesture.ts';
@@ -68,7 +68,6 @@ export function openReview(item: Item): void {
   setAssetFocus({ id: item.id, camera: back.focus?.camera ?? back.camera });
   setSelection([item.id]);
   setTool('select');
-  updateSelection();
   showPanels(true);
   reviewOpened.tell(review);
   fitReview();
@@ -124,7 +123,6 @@ function leave(next?: Item): void {
   moveCamera(back.camera);
   setSelection(back.items.filter(isOnBoard), back.groups);
   setTool(back.tool);
-  updateSelection();
   for (const item of back.playing)
     if (!isHidden(scene.items.find(({ id }) => id === item.id)))
       playerOf(item.id)

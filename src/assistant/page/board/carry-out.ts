@@ -6,14 +6,7 @@ import { press } from '../../../canvas/page/board/command-table.ts';
 import { editTo, standing } from '../../../canvas/page/board/edits.ts';
 import { prefs } from '../../../canvas/page/board/preferences.ts';
 import { assets, scene } from '../../../canvas/page/board/scene.ts';
-import {
-  groupSelection,
-  selectAnnotations,
-  selected,
-  selectedAnnotations,
-  setSelection,
-  updateSelection,
-} from '../../../canvas/page/board/selection.ts';
+import { groupSelection, selected, selectedAnnotations, setSelection } from '../../../canvas/page/board/selection.ts';
 import { past } from '../../../canvas/page/board/steps.ts';
 import { deleteSelected, deletionOfSelection } from '../../../canvas/page/commands/delete.ts';
 import { duplicateSelected } from '../../../canvas/page/commands/duplicate.ts';
@@ -241,9 +234,7 @@ function selectionNow(): () => void {
   const left = (ids: ReadonlySet<string>, records: readonly { id: string }[]): string[] =>
     records.flatMap(({ id }) => (ids.has(id) ? id : []));
   return () => {
-    setSelection(left(items, scene.items), left(groups, scene.groups));
-    selectAnnotations(left(drawings, scene.annotations));
-    updateSelection();
+    setSelection(left(items, scene.items), left(groups, scene.groups), left(drawings, scene.annotations));
   };
 }
 
@@ -257,9 +248,7 @@ function select(actions: readonly EditAction[]): number {
       for (const { id, layerId } of scene.items) if (layers.has(layerId!)) named.items.add(id);
     }
   const { items, groups, annotations } = named;
-  setSelection(items, groups);
-  selectAnnotations(annotations);
-  updateSelection();
+  setSelection(items, groups, annotations);
   return items.size + groups.size + annotations.size;
 }
 

@@ -181,7 +181,6 @@ test('a text has a box as high as itself, also after a change, and a picture kee
 test('what the user has selected stays so while it deletes something else', async () => {
   await page.evaluate(() => {
     selection.setSelection(['a', 'b']);
-    selection.updateSelection();
   });
   await carryOut(await look(), [{ kind: 'delete', collection: 'items', ids: ['b'] }]);
   expect(await page.evaluate(() => [...selection.selected])).toEqual(['a']);

@@ -4,12 +4,11 @@ import { requireRoom } from '../../../model/room.ts';
 import type { Item } from '../../../model/scene.ts';
 import { edit } from './edits.ts';
 import { scene } from './scene.ts';
-import { setSelection, updateSelection } from './selection.ts';
+import { setSelection } from './selection.ts';
 
 export function addItems(...items: readonly Item[]): void {
   addUnselected(items);
   setSelection(items.map(({ id }) => id));
-  updateSelection();
 }
 
 export function addUnselected(items: readonly Item[]): void {

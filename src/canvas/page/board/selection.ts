@@ -14,27 +14,27 @@ export let selectedAnnotations: ReadonlySet<string> = new Set();
 /** The one drawing being styled. */
 export let selectedAnnotation: string | undefined;
 
-/** Told by `updateSelection`; listeners redraw in the next frame, and read the selection from here. */
+/** Listeners redraw in the next frame, and read the selection from here. */
 export const selectionChanged = announcement();
 
-/** Selects exactly these, and no drawing. It redraws nothing: follow it with `updateSelection`. */
-export function setSelection(ids: Iterable<string>, groups: Iterable<string> = []): void {
-  selectedAnnotations = new Set();
-  selectedAnnotation = undefined;
+/** Selects exactly these; `styled` is the one drawing being styled. */
+export function setSelection(
+  items: Iterable<string>,
+  groups: Iterable<string> = [],
+  drawings: Iterable<string> = [],
+  styled?: string,
+): void {
   groupSelection = outermost(groups);
-  const items = new Set(ids);
-  for (const group of groupSelection) for (const item of members(scene, group)) items.add(item.id);
-  selected = items;
+  const all = new Set(items);
+  for (const group of groupSelection) for (const item of members(scene, group)) all.add(item.id);
+  selected = all;
+  selectAnnotations(drawings, styled);
 }
 
-export function selectAnnotations(ids: Iterable<string>, primary?: string): void {
+/** Selects these drawings, and leaves items and groups as they are. */
+export function selectAnnotations(ids: Iterable<string>, styled?: string): void {
   selectedAnnotations = new Set(ids);
-  selectedAnnotation = primary;
-}
-
-/** Tells everything that depends on the selection, or on what is shown, locked or grouped, to follow. */
-export function updateSelection(): void {
-  groupSelection = outermost(groupSelection);
+  selectedAnnotation = styled;
   selectionChanged.tell();
 }
 
@@ -79,7 +79,7 @@ boardChanged.hear(() => {
   const there = (ids: ReadonlySet<string>, records: { id: string }[]): ReadonlySet<string> =>
     records.length === ids.size ? ids : new Set(records.map(({ id }) => id));
   selected = there(selected, selectedItems());
-  groupSelection = there(groupSelection, selectionGroups());
+  groupSelection = outermost(groupSelection);
   selectedAnnotations = there(selectedAnnotations, selectedDrawings());
   if (!selectedAnnotations.has(selectedAnnotation ?? '')) selectedAnnotation = undefined;
 });

@@ -7,7 +7,7 @@ import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import { selectedDrawings, updateSelection } from '../board/selection.ts';
+import { selectedDrawings } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 
 const isFree = (drawing: Annotation): boolean => !drawing.parent && !itemLocked(drawing);
@@ -28,7 +28,6 @@ export function chooseAsset(drawings: readonly Annotation[]): void {
     edit(() => {
       for (const drawing of drawings) if (scene.annotations.includes(drawing) && isFree(drawing)) attach(drawing, item);
     });
-    updateSelection();
     dialog.close();
   });
   const dialog = openDialog(

@@ -10,7 +10,7 @@ import { say } from '../../../page/spoken.ts';
 import { requireEdit } from '../board/access.ts';
 import { edit } from '../board/edits.ts';
 import { scene, thisBoard } from '../board/scene.ts';
-import { groupSelection, selected, selectedAnnotations, setSelection, updateSelection } from '../board/selection.ts';
+import { groupSelection, selected, selectedAnnotations, setSelection } from '../board/selection.ts';
 import { hiding, itemLocked, shownChanged } from '../board/shown.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { oneAtATime } from './one-at-a-time.ts';
@@ -51,7 +51,6 @@ export const deleteSelected = oneAtATime(async () => {
     for (const group of scene.groups) if (groups.has(group.parentId!)) group.parentId = null;
   });
   setSelection([]);
-  updateSelection();
   say(count === 1 ? '1 item deleted' : `${count} items deleted`);
 });
 

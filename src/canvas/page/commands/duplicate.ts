@@ -5,14 +5,7 @@ import { uid } from '../../../page/ids.ts';
 import { type Copied, duplicate } from '../../copying.ts';
 import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import {
-  groupSelection,
-  selectAnnotations,
-  selected,
-  selectedAnnotations,
-  setSelection,
-  updateSelection,
-} from '../board/selection.ts';
+import { groupSelection, selected, selectedAnnotations, setSelection } from '../board/selection.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 
 /** Told which copy was made of what, for those who keep something about the originals. */
@@ -25,8 +18,6 @@ export function duplicateSelected(): void {
     made = duplicate(scene, { items: selected, groups: groupSelection, annotations: selectedAnnotations }, uid);
   });
   leaveAssetFocus();
-  setSelection(made.selected.items, made.selected.groups);
-  selectAnnotations(made.selected.annotations);
-  updateSelection();
+  setSelection(made.selected.items, made.selected.groups, made.selected.annotations);
   copied.tell(made.copied);
 }

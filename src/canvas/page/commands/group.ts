@@ -12,13 +12,11 @@ import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import {
   groupSelection,
-  selectAnnotations,
   selected,
   selectedAnnotations,
   selectedItems,
   selectionGroups,
   setSelection,
-  updateSelection,
 } from '../board/selection.ts';
 import { keepPoster } from '../kinds/poster.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
@@ -39,7 +37,7 @@ export function groupSelected(): void {
   });
   if (!group) return;
   const { id }: Group = group;
-  select([id]);
+  setSelection([], [id]);
   toast(
     children(scene, id).length
       ? 'Master group created. Subgroups kept intact.'
@@ -54,7 +52,7 @@ function addEmptyGroup(): void {
     requireRoom(scene, { groups: 1 });
     scene.groups.push(group);
   });
-  select([group.id]);
+  setSelection([], [group.id]);
   askGroupName(group);
 }
 
@@ -65,9 +63,7 @@ export function ungroupSelected(): void {
   const inside = ids.flatMap((id) => children(scene, id)).map(({ id }) => id);
   const [items, drawings] = [selected, selectedAnnotations];
   edit(() => ungroup(scene, ids));
-  setSelection(items, inside);
-  selectAnnotations(drawings);
-  updateSelection();
+  setSelection(items, inside, drawings);
   toast('Group removed. Its subgroups and assets are preserved.');
 }
 
@@ -77,7 +73,7 @@ export function toggleGroup(id: string): void {
   if (!group) return;
   leaveAssetFocus();
   fold([group], !isFolded(scene, group));
-  select([id]);
+  setSelection([], [id]);
 }
 
 /** Folds the selected groups; unfolds them if all are folded. */
@@ -86,7 +82,6 @@ export function foldSelected(): void {
   if (!groups.length) return;
   leaveAssetFocus();
   fold(groups, !groups.every((group) => isFolded(scene, group)));
-  updateSelection();
 }
 
 function fold(chosen: readonly Group[], collapsed: boolean): void {
@@ -108,7 +103,7 @@ function fold(chosen: readonly Group[], collapsed: boolean): void {
 /** Selects the group around the first selected item that is in one. */
 export function selectContainingGroup(): void {
   const id = selectedItems().find(({ groupId }) => groupId)?.groupId;
-  if (id) select([id]);
+  if (id) setSelection([], [id]);
 }
 
 /** The selected items move to the group around theirs, or out of all groups. */
@@ -119,10 +114,4 @@ export function removeFromGroup(): void {
     for (const item of selectedItems()) if (item.groupId) item.groupId = groupById.get(item.groupId)?.parentId ?? null;
     pruneGroups(scene);
   });
-  updateSelection();
-}
-
-function select(groups: readonly string[]): void {
-  setSelection([], groups);
-  updateSelection();
 }

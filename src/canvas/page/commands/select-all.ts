@@ -5,7 +5,7 @@ import { descendantGroups, groupAnnotations, members } from '../../../model/layo
 import type { Group, Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { scene } from '../board/scene.ts';
-import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
+import { setSelection } from '../board/selection.ts';
 import {
   assetFocus,
   drawingHidden,
@@ -25,9 +25,11 @@ export function selectAll(): void {
     const drawings = scene.annotations.filter(
       (drawing) => !drawingHidden(drawing) && strengthNow(drawing, parentOf(drawing)) === 1,
     );
-    setSelection(ids(items), ids(scene.groups.filter((group) => !isGroupHidden(group) && isWhole(group))));
-    selectAnnotations(ids(drawings));
-    updateSelection();
+    setSelection(
+      ids(items),
+      ids(scene.groups.filter((group) => !isGroupHidden(group) && isWhole(group))),
+      ids(drawings),
+    );
   });
 }
 

@@ -8,7 +8,6 @@ import { busyWith } from '../board/busy.ts';
 import { localPoint, worldPoint } from '../board/camera.ts';
 import type { Edit } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
-import { updateSelection } from '../board/selection.ts';
 import { tool } from '../board/tool.ts';
 import { typing } from '../text/typing.ts';
 import { nodes } from '../view/items.ts';
@@ -99,7 +98,6 @@ export function cancelInteraction(): boolean {
   finish(({ edit, drop }) => {
     drop?.();
     edit!.cancel();
-    updateSelection();
   });
   return true;
 }

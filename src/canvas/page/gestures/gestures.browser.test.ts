@@ -113,8 +113,7 @@ test('a stroke lies under the hand that drags it with a picture, and goes back w
   const left = () => board.page.locator('.stroke').evaluate((stroke) => Math.round(stroke.getBoundingClientRect().x));
   const start = await left();
   await board.page.evaluate(() => {
-    selection.setSelection(['a']);
-    selection.selectAnnotations(['s']);
+    selection.setSelection(['a'], [], ['s']);
   });
   for (const isKept of [false, true]) {
     await board.page.mouse.move(350, 350);

@@ -6,14 +6,7 @@ import { drawnRect } from '../../placing.ts';
 import { drawingsIn } from '../../strokes.ts';
 import { toWorld } from '../board/camera.ts';
 import { scene } from '../board/scene.ts';
-import {
-  groupSelection,
-  selectAnnotations,
-  selected,
-  selectedAnnotations,
-  setSelection,
-  updateSelection,
-} from '../board/selection.ts';
+import { groupSelection, selected, selectedAnnotations, setSelection } from '../board/selection.ts';
 import { assetFocus, isGroupHidden, isHidden, itemLocked, layerSuppressed } from '../board/shown.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { hideOutline, showOutline } from '../view/outline.ts';
@@ -28,7 +21,7 @@ export const marquee: Start = (press) => {
     groups: more ? [...groupSelection] : [],
     drawings: more ? [...selectedAnnotations] : [],
   };
-  choose(seed.items, seed.groups, seed.drawings);
+  setSelection(seed.items, seed.groups, seed.drawings);
 
   return {
     move({ at, screen }) {
@@ -46,16 +39,10 @@ export const marquee: Start = (press) => {
         const drawings = drawingsIn(scene.annotations, area, (drawing) => itemById.get(drawing.parent ?? ''))
           .filter((drawing) => !itemLocked(drawing) && !(drawing.parent && isHidden(itemById.get(drawing.parent))))
           .map(({ id }) => id);
-        choose(items, [...seed.groups, ...groups.map(({ id }) => id)], [...seed.drawings, ...drawings]);
+        setSelection(items, [...seed.groups, ...groups.map(({ id }) => id)], [...seed.drawings, ...drawings]);
       });
     },
     end: hideOutline,
     drop: hideOutline,
   };
 };
-
-function choose(items: Iterable<string>, groups: Iterable<string>, drawings: Iterable<string>): void {
-  setSelection(items, groups);
-  selectAnnotations(drawings);
-  updateSelection();
-}

@@ -15,7 +15,6 @@ import {
   movingGroups,
   selectedAnnotations,
   selectionGroups,
-  updateSelection,
 } from '../board/selection.ts';
 import { itemLocked, parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
@@ -70,7 +69,6 @@ export function moveSelection(press: Press, edit: Edit, { byDrawing = false, cli
       letGo();
       if (drag && at) land(drag);
       edit.commit();
-      updateSelection();
     },
     drop() {
       clearGroupDrop();

@@ -3,13 +3,7 @@
 import type { Annotation } from '../../../model/scene.ts';
 import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import {
-  selectAnnotations,
-  selectedAnnotation,
-  selectedAnnotations,
-  setSelection,
-  updateSelection,
-} from '../board/selection.ts';
+import { selectAnnotations, selectedAnnotation, selectedAnnotations, setSelection } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 import { nearbyText } from '../text/canvas-text.ts';
 import { showTextFormat } from '../text/text-format.ts';
@@ -28,25 +22,14 @@ export const selectDrawing: Start = (press) => {
     const others = new Set(selectedAnnotations);
     if (!others.delete(id)) others.add(id);
     selectAnnotations(others);
-    updateSelection();
     return 'done';
   }
-  const select = (): void => {
-    setSelection([]);
-    selectAnnotations([id], id);
-  };
+  const select = (): void => setSelection([], [], [id], id);
   if (selectedAnnotations.has(id)) selectAnnotations(selectedAnnotations, id);
   else select();
-  updateSelection();
   press.event.preventDefault();
   showTextFormat(drawing);
-  return moveSelection(press, beginEdit(), {
-    byDrawing: true,
-    click() {
-      select();
-      updateSelection();
-    },
-  });
+  return moveSelection(press, beginEdit(), { byDrawing: true, click: select });
 };
 
 /** A text is also taken from close by. */

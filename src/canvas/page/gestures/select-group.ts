@@ -4,14 +4,7 @@
 import { isFolded, members } from '../../../model/layout.ts';
 import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import {
-  groupSelection,
-  selectAnnotations,
-  selected,
-  selectedAnnotations,
-  setSelection,
-  updateSelection,
-} from '../board/selection.ts';
+import { groupSelection, selectAnnotations, selected, selectedAnnotations, setSelection } from '../board/selection.ts';
 import { renameOnBoard } from '../commands/rename-group.ts';
 import { nearbyText } from '../text/canvas-text.ts';
 import type { Start } from './gesture.ts';
@@ -23,12 +16,10 @@ export const selectGroup: Start = ({ on, id, label, event, ...press }) => {
   if (!group || (!isFolded(scene, group) && nearbyText(event))) return undefined;
   if (event.shiftKey) {
     toggle(group.id);
-    updateSelection();
     return 'done';
   }
   if (groupSelection.has(group.id)) selectAnnotations(selectedAnnotations);
   else setSelection([], [group.id]);
-  updateSelection();
   event.preventDefault();
   return moveSelection({ on, id, event, ...press }, beginEdit(), {
     click() {

@@ -2,7 +2,7 @@
 
 import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import { selected, setSelection, updateSelection } from '../board/selection.ts';
+import { selected, setSelection } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 import { coversMore, raise } from '../commands/stacking.ts';
 import { noteText } from '../kinds/note.ts';
@@ -15,12 +15,10 @@ export const selectItem: Start = (press) => {
   if (!item) return undefined;
   if (press.event.shiftKey) {
     setSelection(selected.has(item.id) ? [...selected].filter((id) => id !== item.id) : [...selected, item.id]);
-    updateSelection();
     return 'done';
   }
   if (!selected.has(item.id)) {
     setSelection([item.id]);
-    updateSelection();
   }
   if (itemLocked(item)) return 'done';
   if (press.on === 'item') press.event.preventDefault();
@@ -31,7 +29,6 @@ export const selectItem: Start = (press) => {
       // The raise alone is an edit too.
       edit.commit(coversMore(edit.before.items, scene.items));
       setSelection([item.id]);
-      updateSelection();
       if (press.on === 'note') noteText(item.id)?._edit(press.event);
     },
   });

@@ -7,7 +7,6 @@ import {
 } from '../../../model/selection-transform.ts';
 import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import { updateSelection } from '../board/selection.ts';
 import { touched } from '../board/touched.ts';
 import { framedSelection, selectionHandle } from '../view/selection-frame.ts';
 import type { Start } from './gesture.ts';
@@ -37,7 +36,6 @@ export const transformSelection: Start = ({ event, at: start }) => {
     },
     end() {
       edit.commit();
-      updateSelection();
     },
   };
 };

@@ -7,7 +7,6 @@ import type { Asset, Item } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
 import { around, cameraMoved } from '../board/camera.ts';
 import { assets, isAwaited, scene } from '../board/scene.ts';
-import { updateSelection } from '../board/selection.ts';
 import { isHidden } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 import { type Kind, nodes, remake } from '../view/items.ts';
@@ -56,6 +55,5 @@ export function updateMedia(list: readonly Asset[]): void {
   };
   if (!applyMediaUpdates(list, { assets, nodes, items: scene.items, replace })) return;
   look();
-  updateSelection();
   budget.schedule();
 }

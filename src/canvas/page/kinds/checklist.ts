@@ -14,7 +14,7 @@ import { writesIn } from '../board/away.ts';
 import { busyWith } from '../board/busy.ts';
 import { beginEdit, type Edit } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
-import { setSelection, updateSelection } from '../board/selection.ts';
+import { setSelection } from '../board/selection.ts';
 import { itemLocked, shownChanged } from '../board/shown.ts';
 import { setTool, tool } from '../board/tool.ts';
 import { followCaret } from '../text/follow-caret.ts';
@@ -35,7 +35,6 @@ export const checklist: Kind = {
       select() {
         if (tool !== 'select') setTool('select');
         setSelection([item.id]);
-        updateSelection();
         void run(async () => (await bar()).checklistFormat(item, element))();
       },
     });

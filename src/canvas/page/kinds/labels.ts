@@ -10,7 +10,7 @@ import { boardChanged } from '../board/edits.ts';
 import { looksChanged, prefs } from '../board/preferences.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
 import { selected, selectionChanged } from '../board/selection.ts';
-import { nodes } from '../view/items.ts';
+import { elementMade, nodes } from '../view/items.ts';
 
 const names = new WeakMap<HTMLElement, HTMLElement>();
 
@@ -18,7 +18,7 @@ export function installLabels(): void {
   const soon = (): void => {
     if (prefs.names !== 'off') nextFrame(draw);
   };
-  hearAll([looksChanged, boardLoaded, selectionChanged, boardChanged], soon);
+  hearAll([looksChanged, boardLoaded, selectionChanged, boardChanged, elementMade], soon);
   document.getElementById('items')!.addEventListener('pointerover', ({ target }) => {
     if (prefs.names !== 'hover') return;
     const id = (target as Element).closest<HTMLElement>('.reference')?.dataset['id'];

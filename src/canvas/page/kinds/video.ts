@@ -12,7 +12,7 @@ import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { assets } from '../board/scene.ts';
-import { setSelection, updateSelection } from '../board/selection.ts';
+import { setSelection } from '../board/selection.ts';
 import { isHidden, reviewId } from '../board/shown.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
@@ -163,7 +163,6 @@ class BoardVideo implements Medium, Face {
     this.player.pause();
     this.#plays = true;
     setSelection([this.item.id]);
-    updateSelection();
   }
 
   /** Takes the file away, but not what is seen: the frame, its time and what belongs to that stay. */

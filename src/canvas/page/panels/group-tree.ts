@@ -10,7 +10,7 @@ import { run } from '../../../page/results.ts';
 import type { Row } from '../../../page/row-list.ts';
 import { moveToGroup } from '../../nesting.ts';
 import { scene } from '../board/scene.ts';
-import { groupSelection, selected, setSelection, updateSelection } from '../board/selection.ts';
+import { groupSelection, selected, setSelection } from '../board/selection.ts';
 import { setSolo, soloGroup, soloLayer } from '../board/shown.ts';
 import { renameGroup } from '../commands/rename-group.ts';
 import { renameField } from '../view/rename-field.ts';
@@ -82,16 +82,12 @@ const editGroup = (id: string, how: (group: Group) => unknown): unknown =>
 
 function makeGroup(id: string): HTMLElement {
   const name = nameButton(
-    () => {
-      setSelection([], [id]);
-      updateSelection();
-    },
+    () => setSelection([], [id]),
     () => rename(name, id),
   );
-  const solo = rowButton('S', 'row-solo', () => {
-    setSolo({ layer: soloLayer, group: soloGroup === id ? undefined : id });
-    updateSelection();
-  });
+  const solo = rowButton('S', 'row-solo', () =>
+    setSolo({ layer: soloLayer, group: soloGroup === id ? undefined : id }),
+  );
   const row = make(
     'div',
     { className: 'list-row group-row' },
@@ -163,10 +159,7 @@ const memberRow = (place: MemberPlace): Row => ({
 });
 
 function makeMember(id: string): HTMLElement {
-  const select = (): void => {
-    setSelection([id]);
-    updateSelection();
-  };
+  const select = (): void => setSelection([id]);
   const leave = (): unknown =>
     layerEdit(() => {
       const item = scene.items.find((each) => each.id === id);

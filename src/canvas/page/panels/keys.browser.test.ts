@@ -23,9 +23,7 @@ const select = async (line: string): Promise<void> => {
   const ids = (kind: string) => line.split(' ').flatMap((id) => (id.startsWith(kind) ? id.slice(kind.length) : []));
   await board.page.evaluate(
     ([items, groups, drawings]) => {
-      selection.setSelection(items!, groups);
-      selection.selectAnnotations(drawings!);
-      selection.updateSelection();
+      selection.setSelection(items!, groups, drawings!);
     },
     [line.split(' ').filter((id) => /^\w/.test(id)), ids('#'), ids('~')],
   );

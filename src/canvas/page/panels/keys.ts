@@ -9,7 +9,7 @@ import { handOn } from '../../../page/keyboard.ts';
 import { run } from '../../../page/results.ts';
 import { isViewer, viewOnly } from '../board/access.ts';
 import { press } from '../board/command-table.ts';
-import { setSelection, updateSelection } from '../board/selection.ts';
+import { setSelection } from '../board/selection.ts';
 import { assetFocus } from '../board/shown.ts';
 import { holdSpace, setTool, type Tool, tool } from '../board/tool.ts';
 import { selectAll } from '../commands/select-all.ts';
@@ -163,5 +163,4 @@ function backToBoard(): void {
   }
   setSelection([]);
   setTool('select');
-  updateSelection();
 }

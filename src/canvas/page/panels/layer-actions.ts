@@ -6,7 +6,6 @@ import { make } from '../../../page/elements.ts';
 import { placeBeside } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
 import { scene } from '../board/scene.ts';
-import { updateSelection } from '../board/selection.ts';
 import { setSolo, soloGroup, soloLayer } from '../board/shown.ts';
 import { nodes } from '../view/items.ts';
 import { layerEdit } from './layer-drop.ts';
@@ -17,7 +16,6 @@ type WithMenu = HTMLElement & { _widgetMenu?(x: number, y: number): void };
 
 function toggleSoloLayer(id: string): void {
   setSolo({ layer: soloLayer === id ? undefined : id, group: soloGroup });
-  updateSelection();
 }
 
 let openFor: HTMLElement | undefined;

@@ -5,7 +5,6 @@ import { hearDrag } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import { updateSelection } from '../board/selection.ts';
 import { editable } from '../view/targets.ts';
 import { setFolded } from './folding.ts';
 
@@ -20,7 +19,6 @@ export type Kind = keyof typeof dragTypes;
 /** One undo step; or nothing, and a sentence for the user. */
 export const layerEdit = run((change: () => void) => {
   edit(change);
-  updateSelection();
 });
 
 /** Lets the row be dragged as one of that kind. */

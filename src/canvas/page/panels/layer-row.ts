@@ -8,7 +8,7 @@ import { icon } from '../../../page/icons.ts';
 import type { Row } from '../../../page/row-list.ts';
 import { counted } from '../../../text/counted.ts';
 import { scene } from '../board/scene.ts';
-import { selected, setSelection, updateSelection } from '../board/selection.ts';
+import { selected, setSelection } from '../board/selection.ts';
 import { renameField } from '../view/rename-field.ts';
 import { layerActions } from './layer-actions.ts';
 import { layerEdit, wireDrag, wireItemDrop, wireLayerDrop } from './layer-drop.ts';
@@ -93,12 +93,7 @@ function drawLayer(row: HTMLElement, { layer, depth, count, isHolding, canFold, 
 
 function selectBranch(id: string): void {
   const branch = layerBranch(scene, id);
-  select(scene.items.filter(({ layerId }) => branch.has(layerId!)).map((item) => item.id));
-}
-
-function select(ids: readonly string[]): void {
-  setSelection(ids);
-  updateSelection();
+  setSelection(scene.items.filter(({ layerId }) => branch.has(layerId!)).map((item) => item.id));
 }
 
 function rename(button: HTMLElement, id: string): void {
@@ -128,7 +123,7 @@ function makeItem(id: string): HTMLElement {
   const row = make(
     'div',
     { className: 'list-row item-row' },
-    nameButton(() => select([id])),
+    nameButton(() => setSelection([id])),
     rowButton('↑', 'row-up', shift(1), 'Move asset forward in layer'),
     rowButton('↓', 'row-down', shift(-1), 'Move asset backward in layer'),
   );

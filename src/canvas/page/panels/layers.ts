@@ -9,15 +9,7 @@ import { nextFrame } from '../../../page/frames.ts';
 import { type Row, rowList } from '../../../page/row-list.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
-import {
-  selectAnnotations,
-  selected,
-  selectedAnnotations,
-  selectedDrawings,
-  selectionChanged,
-  setSelection,
-  updateSelection,
-} from '../board/selection.ts';
+import { selected, selectedAnnotations, selectedDrawings, selectionChanged, setSelection } from '../board/selection.ts';
 import { setSolo, shownChanged, soloGroup, soloLayer } from '../board/shown.ts';
 import { command } from './buttons.ts';
 import { folded, foldingChanged } from './folding.ts';
@@ -114,11 +106,7 @@ function drawingRows(): Row[] {
       make() {
         const name = make('button', { className: 'row-name', type: 'button', dir: 'auto' });
         name.textContent = startOf(text ?? '', 80) || labels[type];
-        name.addEventListener('click', () => {
-          setSelection([]);
-          selectAnnotations([id], id);
-          updateSelection();
-        });
+        name.addEventListener('click', () => setSelection([], [], [id], id));
         return make('div', { className: 'list-row item-row selected' }, name);
       },
     }),

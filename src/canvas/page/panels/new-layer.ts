@@ -12,7 +12,7 @@ import { nextFrame } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
 import { boardChanged } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import { selected, selectedItems, selectionChanged, setSelection, updateSelection } from '../board/selection.ts';
+import { selected, selectedItems, selectionChanged, setSelection } from '../board/selection.ts';
 import { command } from './buttons.ts';
 import { layerEdit } from './layer-drop.ts';
 import { menuEntries, menusClose } from './menu-entries.ts';
@@ -55,7 +55,6 @@ function collect(ids: ReadonlySet<string>, name: string): void {
   if (!items.length || !name) return;
   void layerEdit(() => assignLayer(scene, items, addLayer(name)));
   setSelection(items);
-  updateSelection();
 }
 
 /**

@@ -7,7 +7,7 @@ import { later } from '../../../page/later.ts';
 import { run } from '../../../page/results.ts';
 import { viewport } from '../board/camera.ts';
 import { commandsOf } from '../board/command-table.ts';
-import { groupSelection, selected, selectedItems, setSelection, updateSelection } from '../board/selection.ts';
+import { groupSelection, selected, selectedItems, setSelection } from '../board/selection.ts';
 import { reviewId } from '../board/shown.ts';
 import { interaction } from '../gestures/gesture.ts';
 import { nodes } from '../view/items.ts';
@@ -68,7 +68,6 @@ async function openMenu(target: Element, x: number, y: number): Promise<void> {
     if (mine === asked) openCanvasMenu(x, y);
     return;
   }
-  updateSelection();
   const { openSelectionMenu } = await menus();
   if (mine === asked) openSelectionMenu(x, y);
 }

@@ -5,7 +5,6 @@ import { make } from '../../../page/elements.ts';
 import { type IconName, icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import type { Row } from '../../../page/row-list.ts';
-import { updateSelection } from '../board/selection.ts';
 import { folded, setFolded } from './folding.ts';
 
 /** A small button that shows an icon or a sign. */
@@ -91,10 +90,7 @@ export function clearRow(label: string, clear: () => void): Row {
     key: label,
     make() {
       const button = make('button', { className: 'list-clear small', type: 'button' }, label);
-      button.addEventListener('click', () => {
-        clear();
-        updateSelection();
-      });
+      button.addEventListener('click', clear);
       return button;
     },
   };

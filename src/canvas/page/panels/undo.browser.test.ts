@@ -56,9 +56,8 @@ const { click, fill, press, select, drag, menu } = {
       selection.setSelection(
         ids.filter((id) => /^\w/.test(id)),
         those('#'),
+        those('~'),
       );
-      selection.selectAnnotations(those('~'));
-      selection.updateSelection();
     }, line.split(' ')),
   drag: (x: number, y: number, dx: number, dy: number) => () => board.drag({ x, y }, dx, dy),
   /** The selection's own menu. */

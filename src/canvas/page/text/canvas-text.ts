@@ -16,7 +16,7 @@ import { canEdit } from '../board/access.ts';
 import { camera, cameraMoved, worldPoint } from '../board/camera.ts';
 import type { Edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
+import { setSelection } from '../board/selection.ts';
 import { drawingHidden, itemLocked, parentOf } from '../board/shown.ts';
 import { strengthNow } from '../view/timed-drawings.ts';
 import { hideTextFormat, positionTextFormat, showTextFormat } from './text-format.ts';
@@ -93,9 +93,7 @@ const display = ({ id }: Annotation): Element | null =>
 
 /** Alone; a new text isn't there to be selected yet. */
 function selectText(text?: Annotation): void {
-  setSelection([]);
-  if (text) selectAnnotations([text.id], text.id);
-  updateSelection();
+  setSelection([], [], text ? [text.id] : [], text?.id);
 }
 
 /** Gives the editor the looks of the text as a whole; parts have their own. */

@@ -9,9 +9,8 @@ import { nextFrame } from '../../../page/frames.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { boardChanged } from '../board/edits.ts';
 import { assets, boardLoaded, scene } from '../board/scene.ts';
-import { selectionChanged } from '../board/selection.ts';
 import { itemLocked, reviewId, shownChanged } from '../board/shown.ts';
-import { nodes } from './items.ts';
+import { elementMade, nodes } from './items.ts';
 import { seeThrough } from './targets.ts';
 
 type Shape = { readonly width: number; readonly height: number; readonly path: string | null };
@@ -22,7 +21,7 @@ const surfaces = new WeakMap<HTMLElement, { readonly url: string; surface?: Surf
 
 export function installLockedAlphaHit(): void {
   const work = (): void => withSceneIndex(scene, syncAll);
-  hearAll([selectionChanged, shownChanged, boardLoaded, boardChanged], () => nextFrame(work));
+  hearAll([shownChanged, boardLoaded, boardChanged, elementMade], () => nextFrame(work));
   seeThrough.add((item, at) => {
     const element = nodes.get(item.id);
     return !!element && transparent(item, element, at);

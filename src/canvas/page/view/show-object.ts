@@ -9,7 +9,7 @@ import { seenBounds } from '../../strokes.ts';
 import { fitted } from '../../zooming.ts';
 import { camera, moveCamera, viewport } from '../board/camera.ts';
 import { scene } from '../board/scene.ts';
-import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
+import { setSelection } from '../board/selection.ts';
 import {
   assetFocus,
   drawingHidden,
@@ -48,11 +48,9 @@ export function showObject(id: string, showDrawing: (drawing: Annotation) => voi
     setSelection([], [id]);
     fitBoard();
   } else {
-    setSelection([]);
-    selectAnnotations([id], id);
+    setSelection([], [], [id], id);
     showDrawing(drawing!);
   }
-  updateSelection();
   return true;
 }
 

@@ -3,7 +3,7 @@
 
 import { moveCamera, viewport } from '../../../canvas/page/board/camera.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
-import { setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
+import { setSelection } from '../../../canvas/page/board/selection.ts';
 import { assetFocus, isHidden, reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
 import { leaveAssetFocus, trayWidth } from '../../../canvas/page/view/focus.ts';
@@ -51,7 +51,6 @@ export function showGroup(id: string): void {
   leaveAssetFocus(false);
   setSelection([], [id]);
   moveCamera(fitted([groupBounds(scene, group)], viewport, trayWidth()));
-  updateSelection();
 }
 
 /** Opens a video or a picture for review, at a moment and a note if need be; shows any other medium on the board. */
