@@ -25,6 +25,12 @@ export function unload(image: HTMLImageElement): void {
   image.src = '';
 }
 
+/** Takes a player's file away. Without a word of that, its decoder would stay open. */
+export function closePlayer(player: HTMLMediaElement): void {
+  player.removeAttribute('src');
+  player.load();
+}
+
 /**
  * Gives an element a class, or takes it away. Most of what is on a board has none of them, and a `classList` that was
  * once asked for stays in memory as long as the element.

@@ -1,6 +1,7 @@
 // Films whose sound plays, while their picture is in a form that no browser here can show, as cameras and cutting rooms
 // write it.
 
+import { closePlayer } from '../../page/elements.ts';
 import { loadable } from '../../page/loadable.ts';
 
 export const noPicture = 'This video can’t be shown here. Export it as an MP4 with H.264 to see it.';
@@ -19,7 +20,6 @@ export async function isWithoutPicture(address: string): Promise<boolean> {
     for (const name of news) video.addEventListener(name, known, { once: true });
   });
   const answer = lacksPicture(video);
-  video.removeAttribute('src');
-  video.load();
+  closePlayer(video);
   return answer;
 }

@@ -2,6 +2,7 @@
 // while the queue is full gets nothing and may ask again later.
 
 import pLimit from 'p-limit';
+import { closePlayer } from '../../page/elements.ts';
 import { loadable } from '../../page/loadable.ts';
 import { startWorker } from '../../page/worker.ts';
 import type { StillRequest } from './still-worker.ts';
@@ -58,8 +59,7 @@ async function decode(address: string, time?: number): Promise<string | undefine
   } finally {
     clearTimeout(timer);
     video.pause();
-    video.removeAttribute('src');
-    video.load();
+    closePlayer(video);
   }
 }
 

@@ -1,6 +1,7 @@
 // Which frame a player shows, as the browser tells it. The player's `currentTime` runs ahead of that, or behind. And many films
 // begin some milliseconds late, so times count from their first frame.
 
+import { closePlayer } from '../../page/elements.ts';
 import type { Frame } from '../time.ts';
 
 /** When the frame begins in the file that each player has told of last. */
@@ -77,8 +78,7 @@ export async function findBegin(player: HTMLVideoElement): Promise<void> {
   Object.assign(scout, { muted: true, crossOrigin, preload: 'auto', src: currentSrc });
   await heard(scout, 'frame', patience);
   if (!begins.has(currentSrc)) begins.set(currentSrc, 0);
-  scout.removeAttribute('src');
-  scout.load();
+  closePlayer(scout);
 }
 
 /** Resolves when the player tells that, or after so many milliseconds. */

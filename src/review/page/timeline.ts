@@ -16,11 +16,9 @@ export function installTimeline(): void {
     isChosen: ({ id }) => id === activeComment,
     jumpTo: ({ kind, start, id }) => jumpReview(start, kind === 'comment' ? id : undefined, kind === 'drawing'),
   });
-  const work = {
-    draw(): void {
-      const entries = review ? [...notes.map(commentEntry), ...drawingsOn(review.item).map(drawingEntry)] : [];
-      strip.show(entries, duration());
-    },
+  const work = (): void => {
+    const entries = review ? [...notes.map(commentEntry), ...drawingsOn(review.item).map(drawingEntry)] : [];
+    strip.show(entries, duration());
   };
   const soon = (): void => nextFrame(work);
   reviewRendered.hear(soon);

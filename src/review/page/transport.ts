@@ -111,12 +111,10 @@ export function installTransport(): void {
   installHandle('review-in', 'start');
   installHandle('review-out', 'end');
 
-  const work = {
-    draw() {
-      if (!review) return;
-      followPlayhead();
-      updateReviewPlayback();
-    },
+  const work = (): void => {
+    if (!review) return;
+    followPlayhead();
+    updateReviewPlayback();
   };
   hearAll([playerChanged, rangeChanged, settingsChanged, reviewOpened], () => nextFrame(work));
   bottomBars.add(() => (review ? byId('review-transport') : null));

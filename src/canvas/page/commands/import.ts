@@ -9,6 +9,7 @@ import { isolated } from '../../../model/isolated.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
+import { closePlayer } from '../../../page/elements.ts';
 import { holdKeys } from '../../../page/hold-keys.ts';
 import { uid } from '../../../page/ids.ts';
 import { isWriting } from '../../../page/keyboard.ts';
@@ -171,9 +172,7 @@ export async function dimensions(asset: Asset): Promise<Size> {
     await loaded(video, 'loadedmetadata', asset);
     return sized(video.videoWidth, video.videoHeight);
   } finally {
-    // Else its decoder would stay open.
-    video.removeAttribute('src');
-    video.load();
+    closePlayer(video);
   }
 }
 

@@ -1,7 +1,7 @@
 // A sound on the board: its name and the browser's own player, which loads nothing before it is played.
 
 import type { Item } from '../../../model/scene.ts';
-import { make } from '../../../page/elements.ts';
+import { closePlayer, make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { assets } from '../board/scene.ts';
 import type { Face, Kind } from '../view/items.ts';
@@ -45,9 +45,7 @@ function makeAudio(item: Item, element: HTMLElement): Face {
       outOfView.unobserve(player);
       document.removeEventListener('visibilitychange', pauseWhenHidden);
       player.pause();
-      player.removeAttribute('src');
-      // Else its decoder would stay open.
-      player.load();
+      closePlayer(player);
     },
   };
 }

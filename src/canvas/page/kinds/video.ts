@@ -9,7 +9,7 @@ import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { videoLength } from '../../../media/page/video-length.ts';
 import { type MediaTier, type ResourcePlan, usualFilm } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
-import { make } from '../../../page/elements.ts';
+import { closePlayer, make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { assets } from '../board/scene.ts';
 import { setSelection } from '../board/selection.ts';
@@ -187,9 +187,7 @@ class BoardVideo implements Medium, Face {
     this.#leaves = false;
     if (!this.#isLoaded) return;
     this.#hold();
-    this.player.removeAttribute('src');
-    // Else its decoder would stay open.
-    this.player.load();
+    closePlayer(this.player);
   }
 
   #fail(): void {

@@ -22,10 +22,8 @@ export function installNoteColor(): void {
   /** While the user tries colours, all of them are one edit. */
   let trying: Edit | undefined;
 
-  const work = {
-    draw(): void {
-      if (!trying) input.value = selectedItems().find(isPlain)?.noteColor ?? noteColor;
-    },
+  const work = (): void => {
+    if (!trying) input.value = selectedItems().find(isPlain)?.noteColor ?? noteColor;
   };
   hearAll([selectionChanged, boardChanged], () => nextFrame(work));
   const keep = (): void => {

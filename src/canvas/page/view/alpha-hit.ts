@@ -10,6 +10,7 @@ import { loadable } from '../../../page/loadable.ts';
 import { boardChanged } from '../board/edits.ts';
 import { assets, boardLoaded, scene } from '../board/scene.ts';
 import { itemLocked, reviewId, shownChanged } from '../board/shown.ts';
+import { svgNode } from './drawing-shapes.ts';
 import { elementMade, nodes } from './items.ts';
 import { seeThrough } from './targets.ts';
 
@@ -59,18 +60,13 @@ function sync(element: HTMLElement, asset: Asset, enabled: boolean): void {
 }
 
 function surfaceOf(shape: Shape, path: string): Surface {
-  const create = <Tag extends keyof SVGElementTagNameMap>(tag: Tag, attributes: Record<string, string>) => {
-    const element = document.createElementNS('http://www.w3.org/2000/svg', tag);
-    for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
-    return element;
-  };
-  const svg = create('svg', {
+  const svg = svgNode('svg', {
     class: 'opaque-pixels',
     viewBox: `0 0 ${shape.width} ${shape.height}`,
     preserveAspectRatio: 'none',
     'aria-hidden': 'true',
   });
-  const outline = create('path', { d: path });
+  const outline = svgNode('path', { d: path });
   svg.append(outline);
   return { ...shape, svg, outline };
 }

@@ -36,10 +36,8 @@ const ahead = 250;
 export const cameNear = announcement<HTMLElement>();
 
 export function installPlaces(): void {
-  const hide = {
-    draw(): void {
-      if (leaveFar(some)) hideSoon();
-    },
+  const hide = (): void => {
+    if (leaveFar(some)) hideSoon();
   };
   const shift = (): void => places.forEach(shiftHome);
   /** The zoom at which the camera last rested. */

@@ -60,20 +60,18 @@ const some = 500;
 const isReadable = (): boolean => camera().z > 0.4;
 let isMoving = false;
 
-const distance = {
-  draw(): void {
-    const isNowFar = isFull() && (isFar() || (wasFar && isMoving && !isReadable()));
-    if (wasFar === isNowFar) return;
-    // Before the texts are there again, most of them have left the view.
-    if (wasFar && leaveFar(some)) {
-      step();
-      return;
-    }
-    wasFar = isNowFar;
-    const world = document.getElementById('world')!;
-    world.classList.toggle('far', wasFar);
-    if (!wasFar) measureTexts(world);
-  },
+const distance = (): void => {
+  const isNowFar = isFull() && (isFar() || (wasFar && isMoving && !isReadable()));
+  if (wasFar === isNowFar) return;
+  // Before the texts are there again, most of them have left the view.
+  if (wasFar && leaveFar(some)) {
+    step();
+    return;
+  }
+  wasFar = isNowFar;
+  const world = document.getElementById('world')!;
+  world.classList.toggle('far', wasFar);
+  if (!wasFar) measureTexts(world);
 };
 const step = (): void => nextFrame(distance);
 

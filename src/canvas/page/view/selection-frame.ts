@@ -61,14 +61,12 @@ export function installSelectionTransform(): void {
     frame.style.width = `${Math.max(1, box.w) * z}px`;
     frame.style.height = `${Math.max(1, box.h) * z}px`;
   };
-  const refresh = {
-    draw(): void {
-      const framed = framedSelection();
-      box = framed && selectionSnapshot(scene, framed.items, framed.annotations, [], false).box;
-      update(frame, { hidden: !box });
-      document.body.classList.toggle('several-selected', !!box);
-      place();
-    },
+  const refresh = (): void => {
+    const framed = framedSelection();
+    box = framed && selectionSnapshot(scene, framed.items, framed.annotations, [], false).box;
+    update(frame, { hidden: !box });
+    document.body.classList.toggle('several-selected', !!box);
+    place();
   };
   const soon = (): void => nextFrame(refresh);
   hearAll([selectionChanged, shownChanged, toolChanged, accessChanged, boardLoaded, boardChanged, touched], soon);

@@ -2,7 +2,7 @@
 // alone, and only when a card comes into view.
 
 import { installVideoControls } from '../../../media/page/video-controls.ts';
-import { make } from '../../../page/elements.ts';
+import { closePlayer, make } from '../../../page/elements.ts';
 import { painted } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
 import { uid } from '../../../page/ids.ts';
@@ -155,8 +155,7 @@ function playFile(stage: HTMLElement, { kind, media = '' }: LinkPreview, fail: (
   player.play().catch(() => {});
   return () => {
     player.pause();
-    player.removeAttribute('src');
-    player.load();
+    closePlayer(player);
     frame.remove();
   };
 }

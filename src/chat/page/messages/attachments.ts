@@ -3,7 +3,7 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { isolated } from '../../../model/isolated.ts';
-import { make } from '../../../page/elements.ts';
+import { closePlayer, make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { openMenu } from '../../../page/menu.ts';
@@ -122,7 +122,6 @@ function video(file: Attachment): HTMLElement {
 export function unloadVideos(element: Element): void {
   for (const player of element.querySelectorAll('video')) {
     player.pause();
-    player.removeAttribute('src');
-    player.load();
+    closePlayer(player);
   }
 }

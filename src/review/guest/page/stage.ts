@@ -5,7 +5,7 @@ import { lacksPicture, noPicture } from '../../../media/page/no-picture.ts';
 import { openPdf } from '../../../media/page/pdf-renderer.ts';
 import type { Point, Size } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
-import { byId, make } from '../../../page/elements.ts';
+import { byId, closePlayer, make } from '../../../page/elements.ts';
 import { showPages } from './pdf-pages.ts';
 import { file, fileShown, mediumOf, review, shown, stillOf } from './review.ts';
 
@@ -156,8 +156,7 @@ function draw(): void {
   else medium.replaceChildren(make('p', { className: 'note', dir: 'auto', tabIndex: 0 }, note));
   // One that still loads would keep the line from the next.
   if (last) {
-    last.removeAttribute('src');
-    last.load();
+    closePlayer(last);
   }
   arrange();
 }

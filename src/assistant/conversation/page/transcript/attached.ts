@@ -3,7 +3,7 @@
 import '../../../../chrome/page/image-surfaces.ts';
 import { installVideoControls } from '../../../../media/page/video-controls.ts';
 import { isolated } from '../../../../model/isolated.ts';
-import { byId, make } from '../../../../page/elements.ts';
+import { byId, closePlayer, make } from '../../../../page/elements.ts';
 import { icon } from '../../../../page/icons.ts';
 import type { Attachment } from '../../conversation.ts';
 import { ask } from '../ask.ts';
@@ -57,8 +57,7 @@ async function openVideo({ id, name, url }: Video): Promise<void> {
   dialog.onclose = () => {
     film.onerror = null;
     // So the core stops sending it.
-    film.removeAttribute('src');
-    film.load();
+    closePlayer(film);
     player.remove();
   };
   dialog.showModal();
