@@ -1,21 +1,16 @@
 // Saves the board that the canvas shows: on the user's command, and by itself after each change. A save belongs to
 // the board that was open when it was asked for, however long it has to wait for its turn.
 
-import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import pLimit from 'p-limit';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
-import { discard, isNotAnswering, isOn, lostDrives, notAnswering, onDrivesOf } from '../../core/drives.ts';
+import { discard } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
-import { type FileVersion, keyOf, versionOf } from '../../core/file-version.ts';
 import { documentsFolder } from '../../core/user-folders.ts';
-import { type AssetRecord, adoptAsset, assetRecords, findAsset } from '../../media/core/assets.ts';
-import { heldFiles, holdFile, releaseFiles } from '../../media/core/held-files.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions, SentDrawings } from '../board-files.ts';
-import { type EarlierSaves, type SavedArchive, withMoved } from './archive-versions.ts';
+import { archiveWriter } from './archive-writer.ts';
 import { notePlace, type Place } from './board-places.ts';
 import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas.ts';
@@ -26,7 +21,7 @@ import { behind, type OpenBoard, openBoard, openingOf, takeNews } from './open-b
 import { recoveryFolder } from './recovery.ts';
 import { autosaveFile, isReplaced } from './recovery-startup.ts';
 import type { News } from './revisions.ts';
-import type { PackedDrawings, SaveAnswer, SaveJob, SaveNews } from './save-jobs.ts';
+import type { SaveAnswer, SaveJob } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
 type Account = { readonly canCreateBoards: boolean; readonly user: { id: string }; readonly team: { name: string } };
@@ -54,96 +49,10 @@ const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 
 export function boardSaver(options: SavingOptions) {
   const { profile, cacheDir, dialogs, library, account, canvas, showDialog, saveToCloud, isHosted, movedTo } = options;
-  const ours = [autosaveFile(profile), library.directory];
-  let earlier: EarlierSaves = { ours, archives: [] };
-  /** As the last autosave had them. */
-  let lastDrawings: readonly PackedDrawings[] = [];
-
-  /** A save replaces the archives that others read. */
-  const inTurn = pLimit(1);
-
-  const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
-  /** An undo may want back what has been taken off the board. */
-  let holding: Promise<unknown> = Promise.resolve();
-  function keepFound({ archives }: EarlierSaves): void {
-    const before = earlier.archives.at(-1)?.media ?? [];
-    earlier = { ours, archives };
-    const kept = new Set(archives.at(-1)?.media.map(keyOf));
-    releaseFiles(kept);
-    const removed = before.filter((medium) => !kept.has(keyOf(medium)));
-    holding = Promise.allSettled(removed.map((medium) => onDrivesOf([medium.path], () => holdFile(medium))));
-  }
-
-  /** Writes the board to each file in turn. */
-  async function saveTo(
-    paths: string[],
-    scene: Scene | BoardText,
-    more: Pick<SaveJob, 'own' | 'drawings' | 'mayCopy' | 'revisions' | 'copy'> = {},
-  ): Promise<SaveAnswer> {
-    const assets = [...assetRecords()];
-    const files = [...paths, ...assets.map(({ path }) => path)];
-    let text = scene;
-    // The thread gives it back before it goes to any drive.
-    const hear = (news: SaveNews): void => {
-      if ('scene' in news) text = news.scene;
-      else if ('drawings' in news) lastDrawings = news.drawings;
-      else keepFound(news.earlier);
-    };
-    for (;;) {
-      const lost = lostDrives();
-      const reached = paths.filter((path) => !isOn(lost, path));
-      const needed = files.filter((file) => !isOn(lost, file));
-      const write = (): Promise<SaveAnswer> => {
-        const known = { scene: text, assets, earlier: found(lost) };
-        return inBackground(needed, 'save', { destinations: reached, cacheDir, ...known, ...more }, hear);
-      };
-      try {
-        if (reached.length) {
-          const answer = await inTurn(write);
-          for (const [key, now] of answer.moved) move(key, now);
-          await holding;
-          if (reached.length === paths.length) return answer;
-        }
-        throw notAnswering();
-      } catch (error) {
-        // Whatever doesn't need the drive that has just stopped answering is saved without it.
-        if (!isNotAnswering(error) || lostDrives().length <= lost.length) throw fileFailure(error, 'save this scene');
-      }
-    }
-  }
-
-  /** Gives a medium another file, or the version that its own has now: then somebody has written over the only one. */
-  function move(key: string, now: FileVersion): void {
-    let overwritten = '';
-    for (const asset of [...assetRecords()].filter((each) => keyOf(each) === key)) {
-      if (asset.path === now.path) overwritten = asset.name;
-      adoptAsset({ ...asset, ...now });
-    }
-    if (overwritten) canvas.sendCommand({ type: 'media-overwritten', value: overwritten });
-  }
-
-  /** Finds a medium in the last saves whose file has gone. Answers whether there is one again. */
-  function rescueAsset({ id, path, version }: AssetRecord): Promise<boolean> {
-    return inTurn(async () => {
-      const asset = findAsset(id);
-      const key = keyOf({ path, version });
-      if (!asset || keyOf(asset) !== key) return !!asset;
-      const saves = found();
-      const files = saves.archives.map((archive) => archive.path).filter((file) => !isOn(saves.lost, file));
-      const copy = await inBackground(files, 'rescue', { path, version }, saves, cacheDir);
-      if (!copy) return false;
-      move(key, copy);
-      // So that the next save still has it in the last one.
-      earlier = { ours, archives: withMoved(earlier.archives, key, copy) };
-      return true;
-    });
-  }
-
-  /** Takes what lies there now for a medium that can be found nowhere. */
-  async function takeNew(asset: AssetRecord): Promise<void> {
-    const status = await onDrivesOf([asset.path], () => stat(asset.path)).catch(() => undefined);
-    if (status?.isFile()) move(keyOf(asset), { path: asset.path, version: versionOf(status) });
-  }
+  const archives = archiveWriter([autosaveFile(profile), library.directory], cacheDir, (name) =>
+    canvas.sendCommand({ type: 'media-overwritten', value: name }),
+  );
+  const saveTo = archives.write;
 
   async function save(scene: Promise<BoardText>, as: unknown, choice?: unknown): Promise<Saved | null> {
     const board = shownBoard();
@@ -264,7 +173,7 @@ export function boardSaver(options: SavingOptions) {
     const isWork = behind(board) === 'work';
     await note(board, { name: await nameOf(path), path });
     // The first recovery copy is a copy, too: of a large board, nothing makes two at once.
-    const isFirst = !earlier.archives.some((archive) => archive.path === autosave);
+    const isFirst = !archives.has(autosave);
     const most = isFirst && !board.isLeaving ? 100e6 : Number.POSITIVE_INFINITY;
     // Where the last autosave has to stay, this board is still safe in its own file.
     const mayCopy = isKept
@@ -295,7 +204,7 @@ export function boardSaver(options: SavingOptions) {
       const { path } = board;
       // Nobody has changed it since it was read or written.
       if (path && !dirty && !behind(board)) return { path };
-      const drawings = sent?.map((part) => ('bytes' in part ? part.bytes : lastDrawings[part.last]!));
+      const drawings = sent && archives.drawingsOf(sent);
       if (path) return saveOwn(board, path, dirty, text, drawings);
       await requireKept(profile);
       if (dirty) takeNews(board, dirty);
@@ -323,16 +232,12 @@ export function boardSaver(options: SavingOptions) {
       void (await saveTo([destination], scene)),
     /** The same with all of its media that can be found: what is nowhere any more leaves a note on the board. */
     saveWhatIsThere: async (copy: string, scene: Scene): Promise<void> => void (await saveTo([copy], scene, { copy })),
-    rescue: rescueAsset,
-    takeNew,
+    rescue: archives.rescue,
+    takeNew: archives.takeNew,
+    buildOn: archives.buildOn,
     save,
     autosave,
     saveBoardOptions,
-    /** Forgets the last board's saves. Those of the next can build on the archive that it was opened from. */
-    buildOn(archive?: SavedArchive): void {
-      earlier = { ours, archives: archive ? [archive] : [] };
-      releaseFiles(heldFiles().keys());
-    },
   };
 }
 
