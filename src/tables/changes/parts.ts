@@ -1,6 +1,7 @@
 // A change of tables, taken apart: each field, record, section, view and cell by itself. What can't be stored as a whole
 // is stored as far as it can.
 
+import { same } from '../../model/shared.ts';
 import { readonlyTypes } from '../field-types.ts';
 import { type Column, copyTable, fullTable, type Row, stored, type Table } from '../table.ts';
 import { cellRule } from '../validation/cell-rules.ts';
@@ -49,7 +50,6 @@ const blank = ({ id, name, columns }: StoredTable): StoredTable => ({
 });
 
 type Made = Omit<Part, 'tableId'>;
-const same = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
 
 function differences(from: StoredTable, to: StoredTable): Made[] {
   const settings = (['name', 'timeZone'] as const).filter((key) => !same(from[key], to[key]));

@@ -2,6 +2,7 @@
 // left for the user to decide.
 
 import { isList, isObject } from '../../model/reading.ts';
+import { own, same } from '../../model/shared.ts';
 import { holds } from '../field-types.ts';
 import type { Column, Row, Section, Value } from '../table.ts';
 import { plainValue } from '../values/values.ts';
@@ -112,7 +113,7 @@ function merged(
   sides?: Sides,
 ): unknown {
   const isRow = path.length === 2 && path[0] === 'rows';
-  const isSame = path.length === 0 ? isSameWhole : isRow ? isSameRow : isSameValue;
+  const isSame = path.length === 0 ? isSameWhole : isRow ? isSameRow : same;
   if (isSame(local, base)) return remote;
   if (isSame(remote, base) || isSame(local, remote)) return local;
   // Storage writes it.
@@ -155,15 +156,13 @@ function isEntries([list, , key, field]: readonly string[], sides: Sides | undef
 const isTexts = (value: unknown): value is string[] =>
   isList(value) && value.every((entry) => typeof entry === 'string');
 
-const isSameValue = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
-
 const isSameRow = (a: unknown, b: unknown): boolean => isSameRecord(a as Row | undefined, b as Row | undefined);
 
 /** A table that was deleted and made again has other dates in its records, but is the same to its users. */
 function isSameWhole(a: unknown, b: unknown): boolean {
   if (!isObject(a) || !isObject(b)) return a === b;
   const [one, other] = [a, b] as unknown as [StoredTable, StoredTable];
-  return isSameValue({ ...one, rows: [] }, { ...other, rows: [] }) && hasSameRecords(one, other);
+  return same({ ...one, rows: [] }, { ...other, rows: [] }) && hasSameRecords(one, other);
 }
 
 /** A mixture of two cells, say the start of one range with the end of another, is what nobody has written. */
@@ -178,9 +177,6 @@ type Records = readonly { readonly id: string }[];
 const isRecordList = (value: unknown): value is Records =>
   isList(value) && value.every((entry) => isObject(entry) && typeof entry['id'] === 'string');
 const byId = (records: Records) => new Map(records.map((record) => [record.id, record]));
-
-const own = (record: object, key: string): unknown =>
-  Object.hasOwn(record, key) ? (record as Record<string, unknown>)[key] : undefined;
 
 /**
  * The table without references to what only one side deleted. Words that would go with a field are a conflict. Fields that
@@ -202,7 +198,7 @@ function consistent(
       if (known.has(field) || !plainValue(value)) continue;
       const column = [...here.columns, ...there.columns].find((column) => column.id === field);
       const [was, own, other] = [before, mine, theirs].map((rows) => rows!.get(id)?.[field]);
-      if (isSameValue(value, was) || (was === undefined && column && isUsual(value, column))) continue;
+      if (same(value, was) || (was === undefined && column && isUsual(value, column))) continue;
       if (decide(['rows', id, 'values', field], own, other) !== undefined && preferLocal) needed.add(field);
     }
   const returning = here.columns.filter(({ id }) => needed.has(id));
