@@ -121,7 +121,7 @@ export function archiveWriter(ours: string[], cacheDir: string, tellOverwritten:
     /** Has the last board's save gone there? */
     has: (path: string): boolean => earlier.archives.some((archive) => archive.path === path),
     /** What the page has sent of them, and what it knows that the last autosave had. */
-    drawingsOf: (sent: readonly SentDrawings[]): SaveJob['drawings'] =>
-      sent.map((part) => ('bytes' in part ? part.bytes : lastDrawings[part.last]!)),
+    drawingsOf: (sent?: readonly SentDrawings[]): SaveJob['drawings'] =>
+      sent?.map((part) => ('bytes' in part ? part.bytes : lastDrawings[part.last]!)),
   };
 }

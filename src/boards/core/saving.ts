@@ -204,7 +204,7 @@ export function boardSaver(options: SavingOptions) {
       const { path } = board;
       // Nobody has changed it since it was read or written.
       if (path && !dirty && !behind(board)) return { path };
-      const drawings = sent && archives.drawingsOf(sent);
+      const drawings = archives.drawingsOf(sent);
       if (path) return saveOwn(board, path, dirty, text, drawings);
       await requireKept(profile);
       if (dirty) takeNews(board, dirty);
