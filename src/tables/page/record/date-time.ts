@@ -32,7 +32,12 @@ export function dateTimeFields({ name, type }: Column, value: Value | undefined,
     { className: 'date-time-fields' },
     make('p', {}, `Timezone: ${zone}`),
     make('div', { className: 'field-row' }, ...moments.map(({ field }) => field)),
-    make('details', {}, make('summary', {}, 'Advanced'), ...moments.map(({ override }) => override)),
+    make(
+      'details',
+      { className: 'folds' },
+      make('summary', {}, 'Advanced'),
+      ...moments.map(({ override }) => override),
+    ),
   );
   return {
     element,

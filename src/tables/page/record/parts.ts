@@ -75,7 +75,7 @@ export function recordParts(row: Row, report: Report): Parts {
       make('div', { className: 'record-fields' }, ...first),
       make(
         'details',
-        { className: 'record-more' },
+        { className: 'folds record-more' },
         make('summary', {}, 'Other fields and media'),
         make('div', { className: 'record-fields' }, ...rest),
       ),
