@@ -14,7 +14,7 @@ export function mountMediaPlaceholder(
   const { availability, error } = asset;
   const text = make('p');
   const card = make('div', { className: 'media-placeholder', role: 'status' });
-  card.append(make('strong', {}, item.name || asset.name), text);
+  card.append(make('strong', { className: 'one-line' }, item.name || asset.name), text);
   // How many times as large all of it still fits.
   card.style.setProperty('--room', `${Math.min(item.w, item.h) / 180}`);
   if (availability === 'failed') {

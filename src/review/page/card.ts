@@ -39,7 +39,7 @@ export function commentCard(id: string, jumpTo: (start: number, id: string) => v
   };
 
   const avatar = make('span', { className: 'review-avatar', ariaHidden: 'true' });
-  const name = make('strong', { dir: 'auto' });
+  const name = make('strong', { className: 'one-line', dir: 'auto' });
   const jumps = 'Jump to comment';
   const time = button('', jump, { className: 'review-chip figure', title: jumps, ariaLabel: jumps });
   const whose = make('span', { className: 'review-visibility hint' });

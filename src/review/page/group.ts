@@ -69,7 +69,7 @@ function card(item: Item): HTMLElement {
         if (poster && made.isConnected) show(poster);
       });
   }
-  made.append(picture, make('span', { className: 'review-file-name', dir: 'auto' }, item.name));
+  made.append(picture, make('span', { className: 'review-file-name one-line', dir: 'auto' }, item.name));
   made.addEventListener('click', () => {
     closeGrid();
     // Others may have deleted it since: then the grid comes anew, without it.

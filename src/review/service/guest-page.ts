@@ -100,7 +100,7 @@ const iconButton = (id: string, name: string, label: string): Markup =>
 const stage = html`<main id="stage">
       <div class="stage-head">
         <button id="leave" class="icon-button" type="button" title="Back" aria-label="Back">${icon('chevron')}</button>
-        <strong id="file-name" dir="auto"></strong>
+        <strong id="file-name" class="one-line" dir="auto"></strong>
         <span id="file-place" class="figure"></span>
       </div>
       <div id="picture">
@@ -140,7 +140,7 @@ const talk = html`<aside id="talk" aria-label="Comments">
           <button id="stretch" class="icon-button small" type="button" title="Comment on a stretch from here on" aria-label="Comment on a stretch from here on" aria-pressed="false">
             <svg class="vq-icon" viewBox="0 0 24 24" aria-hidden="true"><path d="M4 5.5v13M20 5.5v13M7.5 12h9M9.7 9.3 7 12l2.7 2.7M14.3 9.3 17 12l-2.7 2.7" /></svg>
           </button>
-          <span id="about" class="muted"></span>
+          <span id="about" class="muted one-line"></span>
           <button id="draw" type="button" aria-pressed="false">${icon('pen')}Draw</button>
         </div>
         <textarea id="text" maxlength="4000" placeholder="Leave a comment…" aria-label="Comment" dir="auto"></textarea>

@@ -50,7 +50,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   const pictures = widgetPictures(item.id);
   let consent: Promise<Consent> | undefined;
 
-  const name = make('span', { className: 'widget-name' }, item.name);
+  const name = make('span', { className: 'widget-name one-line' }, item.name);
   const body = make('div', { className: 'widget-body' });
   const appearance = make('select', { ariaLabel: 'Finished appearance' });
   appearance.append(new Option('With frame', 'frame'), new Option('Content only', 'content'));

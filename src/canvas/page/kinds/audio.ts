@@ -19,7 +19,7 @@ const outOfView = new IntersectionObserver((entries) => {
 });
 
 function makeAudio(item: Item, element: HTMLElement): Face {
-  const name = make('div', { className: 'audio-name' });
+  const name = make('div', { className: 'audio-name one-line' });
   const player = make('audio', { controls: true, preload: 'none' });
   const asset = assets.get(item.assetId ?? '');
   const sentence = 'This sound could not be loaded. ';

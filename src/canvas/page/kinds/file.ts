@@ -8,7 +8,7 @@ export const file: Kind = {
   fits: (item) => item.type === 'file',
   madeOf: (item) => item.assetId,
   make(item, element) {
-    const name = make('strong');
+    const name = make('strong', { className: 'one-line' });
     const save = make('button', { type: 'button', className: 'small' }, 'Save file…');
     save.addEventListener(
       'click',

@@ -39,7 +39,7 @@ function label(item: Item): void {
   if (!element || hasTitle(item)) return;
   let name = names.get(element);
   if (!name) {
-    name = make('span', { className: 'filename' });
+    name = make('span', { className: 'filename one-line' });
     const badge = make('span', { className: 'badge' }, isGif(item) ? 'GIF' : item.type.toUpperCase());
     const className = ['image', 'video'].includes(item.type) ? 'asset-label reviewable' : 'asset-label';
     element.append(make('div', { className: 'item-title' }, make('div', { className }, badge, name)));

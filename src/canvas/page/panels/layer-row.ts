@@ -150,7 +150,7 @@ export const emptyRow = ({ id, name }: Layer, depth: number): Row => ({
     const row = make(
       'div',
       { className: 'list-row empty-row' },
-      make('span', {}, 'Drop a layer or asset here'),
+      make('span', { className: 'one-line' }, 'Drop a layer or asset here'),
       rowButton(icon('close'), 'row-remove', remove, 'Remove empty layer'),
     );
     wireLayerDrop(row, id, true);

@@ -219,7 +219,7 @@ function begin(group: Group): View {
     group,
     element: make('section', { className: 'group' }),
     fold: make('button', { className: 'group-fold icon-button small', type: 'button' }, icon('chevron')),
-    label: make('span', { className: 'group-label', title: 'Click to rename group', dir: 'auto' }),
+    label: make('span', { className: 'group-label one-line', title: 'Click to rename group', dir: 'auto' }),
     count: make('span', { className: 'group-count' }),
     review: make('button', { className: 'group-review', type: 'button' }, 'Review'),
     tiles: make('div', { className: 'group-tiles' }),

@@ -49,7 +49,7 @@ function entry(at: number): HTMLElement {
     'a',
     { href: `#${at + 1}`, title: file.name },
     thumbnail(file, at),
-    make('span', { className: 'line' }, make('strong', { dir: 'auto' }, file.name), count),
+    make('span', { className: 'line' }, make('strong', { className: 'one-line', dir: 'auto' }, file.name), count),
     icon('chevron'),
   );
   counts[at] = count;

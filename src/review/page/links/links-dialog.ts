@@ -63,7 +63,7 @@ function row(review: PublishedReview): HTMLElement {
   return make(
     'section',
     {},
-    make('strong', { dir: 'auto' }, title),
+    make('strong', { className: 'one-line', dir: 'auto' }, title),
     make('span', { className: 'hint' }, `${status} · expires ${expires}`),
     buttons,
   );

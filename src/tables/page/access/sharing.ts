@@ -106,7 +106,7 @@ export function openSharing(): void {
     });
     revoke.className = 'small';
     const what = `${isolated(destination_name)} · ${recordIds.length} records · ${fieldIds.length} fields`;
-    const line = make('div', {}, make('span', { dir: 'auto' }, what), revoke);
+    const line = make('div', {}, make('span', { className: 'one-line', dir: 'auto' }, what), revoke);
     return line;
   };
 

@@ -105,7 +105,7 @@ export function openPickList(list: PickList): OpenPickList {
       swatch.style.setProperty('--c', color);
       row.append(swatch);
     }
-    row.append(make('span', { dir: 'auto' }, name));
+    row.append(make('span', { className: 'one-line', dir: 'auto' }, name));
     if (description) row.append(make('small', {}, description));
     if (isChosen) row.append(icon('check'));
     row.addEventListener('click', () => pick(option));

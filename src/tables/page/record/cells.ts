@@ -127,7 +127,11 @@ export const source: CellKind = {
       open.title = open.ariaLabel = 'Open linked asset in Quillfen';
       open.append(
         brandMark(),
-        make('span', {}, `v${version.number} · ${isolated(item ? itemName(item) : version.name)}`),
+        make(
+          'span',
+          { className: 'one-line' },
+          `v${version.number} · ${isolated(item ? itemName(item) : version.name)}`,
+        ),
       );
       parts.push(open);
     }
@@ -135,7 +139,7 @@ export const source: CellKind = {
       const open = button('', () => call(board.openLink(outside.url)), textButton);
       open.title = open.ariaLabel = 'Open original';
       open.append(icon(outside.provider));
-      if (!version) open.append(make('span', {}, 'Source file'));
+      if (!version) open.append(make('span', { className: 'one-line' }, 'Source file'));
       parts.push(open);
     }
     parts.push(more('more', 'Source actions', (from) => sourceMenu(row, column, isLocked, from)));

@@ -43,7 +43,7 @@ export function recordParts(row: Row, report: Report): Parts {
   const parts: Part[] = [];
   const sectionOf = (name: string, part: Part, isWide = false, action?: HTMLElement): HTMLElement => {
     parts.push(part);
-    const label = make('span', { dir: 'auto', title: name }, name);
+    const label = make('span', { className: 'one-line', dir: 'auto', title: name }, name);
     label.addEventListener('click', () => part.element.querySelector<HTMLElement>(fields)?.focus());
     const heading = make('h3', {}, label, ...(action ? [action] : []));
     return make(
@@ -236,7 +236,7 @@ function linksPart(): Made {
 function versionsPart(row: Row): Part {
   let latest = row;
   const picture = make('div');
-  const name = make('b', { dir: 'auto' });
+  const name = make('b', { className: 'one-line', dir: 'auto' });
   const card = make('div', { className: 'record-latest' }, picture, name);
   const history = button('Version history', () => versionHistory(latest));
   const add = button('Add version…', () => addVersion(latest));

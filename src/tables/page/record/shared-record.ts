@@ -87,5 +87,10 @@ function sharedField(table: Table, row: Row, column: Column): HTMLElement {
   const isTick = holds(column.type) === 'tick';
   const text = isTick ? yesOrNo(stored(row, column.id)) : drawnText(row, column, plain);
   const value = make('p', { className: text ? 'record-value' : 'record-value none', dir: 'auto' }, text || 'Empty');
-  return make('section', { className: 'record-field wide' }, make('h3', {}, make('span', {}, column.name)), value);
+  return make(
+    'section',
+    { className: 'record-field wide' },
+    make('h3', {}, make('span', { className: 'one-line' }, column.name)),
+    value,
+  );
 }

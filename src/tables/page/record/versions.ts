@@ -115,7 +115,7 @@ export function versionHistory({ versions = [] }: Row): void {
           make('i', {}, `v${number}${at ? '' : ' · Latest'}`),
           isolated(new Date(createdAt).toLocaleString()),
         ),
-        make('b', { dir: 'auto', title: name }, name),
+        make('b', { className: 'one-line', dir: 'auto', title: name }, name),
       ),
       original ?? '',
       button('Open', open, { className: 'small', disabled: isGone }),

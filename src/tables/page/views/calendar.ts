@@ -69,7 +69,7 @@ export function calendarView(): TableView {
   earlier.classList.add('calendar-earlier');
   later.classList.add('calendar-later');
   const today = button('Today', () => updateView({ calendarDate: localDate() }), { className: 'outlined' });
-  const heading = make('h2', { ariaLive: 'polite' });
+  const heading = make('h2', { className: 'one-line', ariaLive: 'polite' });
   const scale = listSetting({
     label: 'Calendar view',
     choices: () => [
@@ -170,7 +170,7 @@ function spanOf(
   const title = titleOf(row);
   const range = rangeOf(row)!;
   const span = button('', () => openRecord(row.id), { className: 'project-span' });
-  span.append(make('span', { dir: 'auto' }, title));
+  span.append(make('span', { className: 'one-line', dir: 'auto' }, title));
   span.ariaLabel = `Open scheduled row ${isolated(title)}`;
   span.title = `${isolated(title)} · ${range.start} → ${range.end}`;
   span.dataset['record'] = row.id;

@@ -211,6 +211,7 @@ function selectionEditor(condition: ViewFilter, column: Column): HTMLElement[] {
       });
       const label = ticked(name, box);
       label.title = name;
+      label.classList.add('one-line');
       return label;
     });
     list.replaceChildren(...boxes);

@@ -78,8 +78,8 @@ export function makeCard(id: string, move: (lane: string) => unknown): TaskCard 
             'dl',
             {},
             ...values.flatMap(([name, text]) => [
-              make('dt', { dir: 'auto' }, `${name}:`),
-              make('dd', { dir: 'auto', title: text }, text),
+              make('dt', { className: 'one-line', dir: 'auto' }, `${name}:`),
+              make('dd', { className: 'one-line', dir: 'auto', title: text }, text),
             ]),
           ),
         );

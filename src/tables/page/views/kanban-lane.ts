@@ -24,7 +24,7 @@ export type KanbanLane = {
 
 export function makeLane(value: string, field: () => Column | undefined): KanbanLane {
   const swatch = make('i', { className: 'swatch' });
-  const name = make('span', { dir: 'auto' });
+  const name = make('span', { className: 'one-line', dir: 'auto' });
   const count = make('small');
   const rename = button('', () =>
     askName({

@@ -62,7 +62,7 @@ const showsAll = (): boolean => !activeViewId && !view.query && !view.filters?.l
 /** The way back from a saved view. */
 function allTab(): HTMLElement {
   const open = button('', showAllRecords);
-  open.append(icon('list'), make('span', {}, 'All records'));
+  open.append(icon('list'), make('span', { className: 'one-line' }, 'All records'));
   open.ariaCurrent = showsAll() ? 'page' : 'false';
   return make('div', { className: 'project-saved-tab', role: 'listitem' }, open);
 }
@@ -73,7 +73,7 @@ function tabOf({ id, name, description, scope, locked }: SavedView): HTMLElement
     const saved = current();
     if (saved) applyView(saved.config, id);
   });
-  open.append(icon('layers'), make('span', { dir: 'auto' }, name));
+  open.append(icon('layers'), make('span', { className: 'one-line', dir: 'auto' }, name));
   open.title = [description && isolated(description), scope === 'personal' ? 'Personal' : 'Team', locked && 'Locked']
     .filter(Boolean)
     .join(' · ');
@@ -101,7 +101,7 @@ export function viewState(): Block {
     const saved = activeView();
     return saved && storeCurrent(saved);
   });
-  const hint = make('span', {}, 'View settings only · Records autosave');
+  const hint = make('span', { className: 'one-line' }, 'View settings only · Records autosave');
   const text = make('p', { role: 'status' }, title, hint);
   return {
     element: make('div', { className: 'project-view-state' }, discard, save, icon('layers'), text),

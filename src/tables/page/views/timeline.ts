@@ -104,7 +104,7 @@ function drawTrack(track: HTMLElement, row: Row, name: string, first: string): v
     return;
   }
   const bar = make('button', { type: 'button', className: 'project-span', title: `${range.start} → ${range.end}` });
-  bar.append(make('span', { dir: 'auto' }, name));
+  bar.append(make('span', { className: 'one-line', dir: 'auto' }, name));
   const [from, to] = [Math.max(0, offset), Math.min(span, end)];
   bar.style.left = `${(from / span) * 100}%`;
   bar.style.width = `${((to - from) / span) * 100}%`;
