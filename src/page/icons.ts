@@ -37,12 +37,12 @@ export const iconNames = [
   'adjust alert aligncenter alignleft alignright arrow attach bell box bug builder calendar chat check checkbox',
   'checklist chevron choice clipboard clock clockedit close code columns copy count crop cut daterange datetime',
   'datetimerange diamond download dropbox dropper duration edit ellipse eraser expand external eye eyeoff file film',
-  'filter fit folder follow formula frame frameio gantt gif google grid grip group heart highlighter home image kanban',
-  'keyboard layers layout leaf leave left link list lock lookup magnet marker memory mic micoff minus moon more move',
-  'mute note number orientation palette panel pause pdf pen people person photos pin play plus popout record redo',
-  'refresh reply right rollup rows save screen search select send settings shape share shrink smile snip sort sortup',
-  'sound spark sparkle stop sun swap table tag text timeline top trash triangle undo unlock unpin up upload usage user',
-  'userPlus useredit video videooff windowTop wizard',
+  'filter fit folder follow formula frame frameio framenext frameprev gantt gif google grid grip group heart',
+  'highlighter home image kanban keyboard layers layout leaf leave left link list lock lookup loop magnet marker',
+  'memory mic micoff minus moon more move mute note number numbers orientation palette panel pause pdf pen people',
+  'person photos pin play plus popout range record redo refresh reply right rollup rows save screen search select',
+  'send settings shape share shrink smile snip sort sortup sound spark sparkle stop sun swap table tag text timeline',
+  'top trash triangle undo unlock unpin up upload usage user userPlus useredit video videooff windowTop wizard',
 ] as const;
 
 export type IconName = Words<(typeof iconNames)[number]>;
