@@ -41,7 +41,9 @@ function label(item: Item): void {
   if (!name) {
     name = make('span', { className: 'filename one-line' });
     const badge = make('span', { className: 'badge' }, isGif(item) ? 'GIF' : item.type.toUpperCase());
-    const className = ['image', 'video'].includes(item.type) ? 'asset-label reviewable' : 'asset-label';
+    const className = ['image', 'video'].includes(item.type)
+      ? 'asset-label on-picture reviewable'
+      : 'asset-label on-picture';
     element.append(make('div', { className: 'item-title' }, make('div', { className }, badge, name)));
     names.set(element, name);
   }

@@ -255,7 +255,8 @@ function drawHints(): void {
     for (const [at, [id, { hint, box }]] of shown.entries()) {
       const { x, y, w } = box ?? groupBounds(scene, views.get(id)!.group);
       // The same element for the whole drag: for a new one the browser would paint the board anew with each move.
-      const element = (hints.children[at] as HTMLElement | undefined) ?? hints.appendChild(make('span'));
+      const element =
+        (hints.children[at] as HTMLElement | undefined) ?? hints.appendChild(make('span', { className: 'on-picture' }));
       update(element, { textContent: hint! });
       element.style.translate = `${x + w / 2}px ${y}px`;
     }

@@ -138,7 +138,11 @@ function descriptionMark({ name, description = '' }: Column): HTMLElement {
   };
   const show = (): void => {
     hide();
-    tip = make('div', { className: 'project-description-tip', role: 'tooltip', popover: 'manual' }, description);
+    tip = make(
+      'div',
+      { className: 'project-description-tip on-picture', role: 'tooltip', popover: 'manual' },
+      description,
+    );
     document.body.append(tip);
     tip.showPopover();
     placeBeside(tip, mark, { gap: 5 });

@@ -39,7 +39,7 @@ export function startMove<T extends Target>(event: PointerEvent, { find, drop, e
   let target: T | undefined;
   let frame = 0;
   const line = make('div', { className: 'table-row-insertion' });
-  const caption = make('div', { className: 'table-row-drag-caption one-line', role: 'status' });
+  const caption = make('div', { className: 'table-row-drag-caption on-picture one-line', role: 'status' });
   const stop = new AbortController();
   const { signal } = stop;
 
