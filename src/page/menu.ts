@@ -37,7 +37,7 @@ export function openMenu(
   const menu = make(
     'div',
     { className: 'vq-menu-surface', role: 'menu', ariaLabel: label },
-    ...(isNamed ? [make('strong', { className: 'menu-name', dir: 'auto' }, label)] : []),
+    ...(isNamed ? [make('strong', { className: 'menu-name one-line', dir: 'auto' }, label)] : []),
     ...groups
       .filter((entries) => entries.length)
       .map((entries) => make('div', { className: 'vq-menu-group' }, ...entries.map(rowOf))),

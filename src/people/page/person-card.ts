@@ -50,7 +50,7 @@ function showPersonCard(anchor: HTMLElement, person: Person, place: Place): void
   const element = make(
     'div',
     { className: 'vq-menu-surface person-card', role: 'menu', ariaLabel: person.name || 'Teammate', popover: 'manual' },
-    make('strong', { className: 'menu-name', dir: 'auto' }, person.name || 'Teammate'),
+    make('strong', { className: 'menu-name one-line', dir: 'auto' }, person.name || 'Teammate'),
     row('View profile', () => openProfile(person.id, place)),
     ...(isOther ? [...writers].map((write) => row('Direct message', () => write(person.id))) : []),
     ...more.map(({ label, act }) => row(label, () => act(person, place))),

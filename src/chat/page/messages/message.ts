@@ -41,7 +41,7 @@ const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeSty
 
 export function messageRow(first: Shown): MessageRow {
   const face = make('button', { type: 'button', title: 'View profile' });
-  const author = make('b', { dir: 'auto' });
+  const author = make('b', { className: 'one-line', dir: 'auto' });
   const time = make('time', { className: 'figure' });
   const head = make('header', {}, author, time);
   const text = make('div', { className: 'bc-text', dir: 'auto' });

@@ -21,7 +21,7 @@ export function newMessage(): void {
   const rows = new Map<string, HTMLElement>();
   const search = make('input', { type: 'search', placeholder: 'Find people', ariaLabel: 'Find people' });
   const selection = make('p', { role: 'status' });
-  const list = make('div', { className: 'bc-people' });
+  const list = make('div', { className: 'people-checks is-long bc-people' });
   const name = make('input', { type: 'text', maxLength: 100, hidden: true });
   name.placeholder = name.ariaLabel = 'Group name (optional)';
   const start = make('button', { type: 'submit', className: 'primary' });

@@ -65,7 +65,7 @@ function conversationRow(): ConversationRow {
   let shown: Conversation;
   let isRenaming = false;
   const face = make('span');
-  const name = make('span', { className: 'bc-name', dir: 'auto' });
+  const name = make('span', { className: 'bc-name one-line', dir: 'auto' });
   const news = make('i', { className: 'bc-news', role: 'img', ariaLabel: 'Unread' });
   const unsent = make('small', { className: 'bc-not-sent' }, 'Not sent');
   const element = make('div', { className: 'bc-conversation', tabIndex: 0, role: 'button' }, face, name, unsent, news);

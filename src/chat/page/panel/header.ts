@@ -19,8 +19,8 @@ export const panelButtons = openList<() => HTMLElement>();
 
 export function header(panel: HTMLElement, close: () => void): HTMLElement {
   const face = make('span');
-  const kind = make('small');
-  const name = make('strong', { dir: 'auto' });
+  const kind = make('small', { className: 'one-line' });
+  const name = make('strong', { className: 'one-line', dir: 'auto' });
   const head = make('header', { className: 'bc-head' }, face, make('div', { className: 'bc-title' }, kind, name));
   head.append(...[...panelButtons].map((button) => button()));
   const bells = [bellButton(), soundButton()];

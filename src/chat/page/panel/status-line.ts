@@ -4,7 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { runInChat, status, statusChanged } from '../state.ts';
 
 export function statusLine(): HTMLElement {
-  const text = make('span');
+  const text = make('span', { className: 'one-line' });
   const element = make('footer', { className: 'bc-status', role: 'status' }, text);
   const draw = (): void => {
     const { button, isError = false } = status;

@@ -55,9 +55,9 @@ export function boardPages(service: Service): Handler[] {
     >
       <a class="board-tile-open" href="/boards/${id}">
         ${icon(isPrivate ? 'lock' : 'people', 'vq-icon home-card-icon')}
-        <span class="board-card-title" dir="auto">${name}</span>
-        <span class="board-meta">${access}</span>
-        <span class="board-edited"
+        <span class="board-card-title one-line" dir="auto">${name}</span>
+        <span class="board-meta one-line">${access}</span>
+        <span class="board-edited one-line"
           >Edited ${moment(edited_at, now(), true)} ${edited_by !== account.id && html`by ${firstName(editor)}`}</span
         >
       </a>
@@ -69,7 +69,7 @@ export function boardPages(service: Service): Handler[] {
 
   /** Each tile takes a copy when its menu is opened: hundreds of them would hold up the page. */
   const menu = html`<template id="board-menu">
-      <div class="home-menu">
+      <div class="vq-menu-surface home-menu">
         <a class="vq-menu-row" href="/boards/BOARD">${icon('external')}Open in Quillfen</a>
         <a class="vq-menu-row for-owner" href="/boards/BOARD/access">${icon('people')}Members and access</a>
         <hr class="for-owner" />
@@ -215,8 +215,8 @@ export function boardPages(service: Service): Handler[] {
         html`<article class="board-tile">
           <div class="board-tile-open">
             ${icon('trash', 'vq-icon home-card-icon')}
-            <span class="board-card-title" dir="auto">${name}</span>
-            <span class="board-meta">Deleted ${moment(deleted_at, now())} by ${firstName(deleter)}</span>
+            <span class="board-card-title one-line" dir="auto">${name}</span>
+            <span class="board-meta one-line">Deleted ${moment(deleted_at, now())} by ${firstName(deleter)}</span>
             <form method="post" action="/boards/${id}/restore">
               <button class="bare" ${asks('erase-board', name, `/boards/${id}/erase`)}>Delete for good…</button>
               <button>Restore</button>

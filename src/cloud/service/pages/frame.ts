@@ -166,7 +166,7 @@ export function homePage(
         <a href="/account" aria-label="Your boards">${brand}</a>
         <details class="home-account" id="home-account">
           <summary aria-label="Account of ${account.name}">${avatar({ ...account, hasPicture })}</summary>
-          <div class="home-menu">
+          <div class="vq-menu-surface home-menu">
             <p class="menu-head"><strong dir="auto">${account.name}</strong><span>${account.email}</span></p>
             <hr />
             <a class="vq-menu-row" href="/profile">${icon('user')}Your profile</a>
@@ -185,11 +185,11 @@ export function homePage(
         ${closeHome}
       </header>
       <nav class="home-sidebar" id="home-sidebar" aria-label="Home">
-        <h2>${teamName(service.store)}</h2>
+        <h2 class="eyebrow one-line">${teamName(service.store)}</h2>
         ${link('mine', '/account', 'grid', 'My boards')} ${link('team', '/account?view=team', 'people', 'Team boards')}
         ${link('deleted', '/boards/deleted', 'trash', 'Recently deleted')}
         ${isOwner && link('usage', '/usage', 'usage', 'Usage & costs')}
-        <h2 class="desktop-only">On this device</h2>
+        <h2 class="eyebrow desktop-only one-line">On this device</h2>
         <a class="local-link desktop-only" href="/desktop/local" title="New local board"
           >${icon('plus')}<span>New local board</span></a
         >

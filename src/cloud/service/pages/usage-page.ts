@@ -62,7 +62,7 @@ export function usagePages(service: Service): Handler[] {
         html`<h1>Usage &amp; costs</h1>
           ${open.map(
             ({ message, began_at }) =>
-              html`<section class="panel alert">
+              html`<section class="panel only-here">
                 ${icon('alert')}
                 <div>
                   <strong>${message}</strong>

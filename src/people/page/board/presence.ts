@@ -215,7 +215,7 @@ export function installPresence(): void {
 
 function pointerOf({ userId, name }: Presence): HTMLElement {
   const label = members.find(({ id }) => id === userId)?.name ?? name;
-  const arrow = make('span', { className: 'pointer-of-others' }, make('span', {}, label));
+  const arrow = make('span', { className: 'pointer-of-others' }, make('span', { className: 'one-line' }, label));
   iconButton(arrow.appendChild(make('i')), 'select', '');
   return arrow;
 }

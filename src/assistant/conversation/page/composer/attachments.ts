@@ -30,7 +30,7 @@ function chipOf(attachment: Attachment): HTMLElement {
   remove.addEventListener('click', () =>
     change({ attachments: state.attachments.filter((each) => each !== attachment) }),
   );
-  const label = make('span', { dir: 'auto', title: name }, name);
+  const label = make('span', { className: 'one-line', dir: 'auto', title: name }, name);
   if (kind === 'video') return make('div', { className: 'attachment' }, videoButton(attachment), remove);
   const sign = kind === 'image' ? pictureOf(attachment) : icon('file');
   return make('div', { className: 'attachment' }, sign, label, remove);

@@ -114,7 +114,7 @@ const longestResult = 300;
 
 function drawStep(element: HTMLElement, message: Message): void {
   const { text, status = 'completed', result, attachments = [] } = message;
-  const outcome = make('div', { className: 'outcome' });
+  const outcome = make('div', { className: 'outcome one-line' });
   if (result) {
     const copy = toolError(message);
     const isLong = copy.text.length > longestResult;
