@@ -79,7 +79,7 @@ function drawTile({ key, person, isMe, isScreen }: Shown): void {
 
 function makeTile(isScreen: boolean): Tile {
   const video = make('video', { muted: true, playsInline: true, hidden: true });
-  const face = make('span', { className: 'face', ariaHidden: 'true' });
+  const face = make('span', { className: 'avatar face', ariaHidden: 'true' });
   const label = make('span', { className: 'who one-line' });
   const badge = (className: string, name: 'micoff' | 'videooff', title: string) =>
     make('span', { className, title }, icon(name));

@@ -59,12 +59,12 @@ function row(picture: IconName, label: string, action: () => unknown): HTMLButto
 function accountRow({ name, email }: Account, isCurrent: boolean, choose: () => unknown): HTMLButtonElement {
   const hasName = name && name !== email;
   const notes = [
-    ...(hasName ? [make('span', {}, email)] : []),
+    ...(hasName ? [make('span', { className: 'one-line' }, email)] : []),
     ...(isCurrent ? [hasName ? '\u00a0· Current' : 'Current'] : []),
   ];
   return make(
     'button',
-    { type: 'button', className: 'account-row', disabled: isCurrent, onclick: choose },
+    { type: 'button', className: 'vq-menu-row account-row', disabled: isCurrent, onclick: choose },
     make(
       'span',
       { className: isCurrent ? 'avatar' : 'avatar other', ariaHidden: 'true' },

@@ -155,7 +155,7 @@ export function installPresence(): void {
     const label = `${isolated(name)} - ${hasView() ? 'Show me their view' : 'Online'}`;
     const button = make(
       'button',
-      { type: 'button', className: 'face', title: label, ariaLabel: label },
+      { type: 'button', className: 'avatar face', title: label, ariaLabel: label },
       avatar ? make('img', { src: avatar, alt: '' }) : initials(name),
     );
     button.style.setProperty('--person', colorOf(userId));
