@@ -120,14 +120,13 @@ test('the keys lead into a table, and to what a search has found', async () => {
   await view.show(shots, tableOf('Crew', { Who: 'text' }, ['Ana'], ['Ben'], ['Kim']));
   await keys('ArrowDown', 'ArrowDown', '!', 'Enter');
   await keys('Control+f', ...'Stair', 'ArrowDown', '?', 'Enter');
-  await view.saved();
-  expect(await names()).toEqual(['Stair?', 'Bowl!']);
+  await expect.poll(names).toEqual(['Stair?', 'Bowl!']);
   await page.getByLabel('Find in table').fill('');
   await keys('ArrowDown', 'ArrowDown');
   await page.evaluate(() => tableState.selectTable(tableState.state!.catalog.tables[1]!.id!));
   await keys('ArrowDown', '!', 'Enter');
-  await view.saved();
-  expect((await view.rows(1)).map(({ Who }) => Who)).toEqual(['Ana!', 'Ben', 'Kim']);
+  // They may wait for the table.
+  await expect.poll(async () => (await view.rows(1)).map(({ Who }) => Who)).toEqual(['Ana!', 'Ben', 'Kim']);
 });
 
 test('records that a search hides are not deleted without a question', async () => {

@@ -177,6 +177,7 @@ export function gridView(): TableView {
     const was = leftAt.get(table().id);
     // What is left of the last table's cell would lead to a place far down in this one.
     if (!activePlace()) selectCell(was?.active?.end);
+    if (!activePlace()) selectCell(undefined);
     if (!was) return;
     lastActive = was.active;
     element.scrollTo(was.to);
