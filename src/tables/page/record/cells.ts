@@ -77,7 +77,7 @@ function editLink(row: Row, column: Column): void {
     pattern: '[hH][tT][tT][pP][sS]?://.+',
     autocomplete: 'off',
   });
-  url.title = 'Use an HTTP(S) link.';
+  url.dataset['wrong'] = 'Use an HTTP(S) link.';
   const label = make('input', { value: before.label, maxLength: 300, autocomplete: 'off' });
   const save = (): void => {
     if (!url.reportValidity()) throw new FieldFault('', url);

@@ -125,3 +125,20 @@ test('the width of the panel can be changed with the keys, and is kept', async (
   await page.keyboard.press('Escape');
   await panel.waitFor({ state: 'hidden' });
 });
+
+test('an address that is none is refused below its field', async () => {
+  await tables.show(
+    tableOf('Shots', { Name: 'text', Page: 'link' }, ['Stair', { url: 'https://a.example/', label: 'A' }]),
+  );
+  await tables.cell('r1', 'Page').dblclick();
+  const dialog = page.getByRole('dialog', { name: 'Edit link' });
+  const url = dialog.getByLabel('URL');
+  await url.fill('ftp://b.example');
+  await url.press('Enter');
+  await dialog.getByText('Use an HTTP(S) link.').waitFor();
+  await url.fill('https://b.example/');
+  await url.press('Enter');
+  await expect
+    .poll(async () => (await tables.rows())[0])
+    .toMatchObject({ Page: { url: 'https://b.example/', label: 'A' } });
+});
