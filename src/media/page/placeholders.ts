@@ -12,7 +12,7 @@ export function mountMediaPlaceholder(
   { retry }: { retry(assetId: string): unknown },
 ): void {
   const { availability, error } = asset;
-  const text = make('p');
+  const text = make('p', { className: 'muted' });
   const card = make('div', { className: 'media-placeholder', role: 'status' });
   card.append(make('strong', { className: 'one-line' }, item.name || asset.name), text);
   // How many times as large all of it still fits.

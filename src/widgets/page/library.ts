@@ -53,7 +53,7 @@ export function openLibrary(use: Use, replacing = false): void {
     const element = make(
       'section',
       {},
-      make('h3', {}, group || ungrouped),
+      make('h3', { className: 'muted' }, group || ungrouped),
       ...inside.map((widget, i) => row(widget, inside[i - 1], inside[i + 1], groups)),
     );
     if (!inside.length)

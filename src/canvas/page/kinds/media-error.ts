@@ -5,7 +5,7 @@ import { make } from '../../../page/elements.ts';
 /** Replaces what the item said before. `retry` adds a button that takes the sentence away and tries again. */
 export function showMediaError(element: HTMLElement, message: string, retry?: () => void): void {
   clearMediaError(element);
-  const error = make('div', { className: 'media-error', role: 'status' }, make('p', {}, message));
+  const error = make('div', { className: 'media-error muted', role: 'status' }, make('p', {}, message));
   if (retry) {
     const again = make('button', { type: 'button', className: 'small' }, 'Retry');
     again.addEventListener('click', () => {

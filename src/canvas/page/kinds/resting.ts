@@ -12,5 +12,5 @@ export function sayResting(element: HTMLElement, text?: string, pixels = readabl
   const shown = pixels < readable ? undefined : text;
   if (label?.textContent === shown) return;
   label?.remove();
-  if (shown) element.append(make('div', { className: 'media-resting' }, shown));
+  if (shown) element.append(make('div', { className: 'media-resting muted' }, shown));
 }

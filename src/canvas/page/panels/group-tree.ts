@@ -50,7 +50,7 @@ const ungroupedRow: Row = {
   key: 'ungrouped',
   height: 40,
   make() {
-    const row = make('div', { className: 'ungrouped-row' }, 'Ungrouped · drop here to move out');
+    const row = make('div', { className: 'ungrouped-row muted' }, 'Ungrouped · drop here to move out');
     row.ariaLabel = 'Move out of all groups';
     wireGroupDrop(row, null);
     return row;

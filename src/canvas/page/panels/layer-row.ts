@@ -149,7 +149,7 @@ export const emptyRow = ({ id, name }: Layer, depth: number): Row => ({
     const remove = (): unknown => layerEdit(() => (scene.layers = scene.layers.filter((layer) => layer.id !== id)));
     const row = make(
       'div',
-      { className: 'list-row empty-row' },
+      { className: 'list-row empty-row muted' },
       make('span', { className: 'one-line' }, 'Drop a layer or asset here'),
       rowButton(icon('close'), 'row-remove', remove, 'Remove empty layer'),
     );

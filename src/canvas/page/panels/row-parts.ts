@@ -81,7 +81,7 @@ export const part = <E extends HTMLElement>(row: HTMLElement, selector: string):
 export const headingRow = (text: string): Row => ({
   key: `heading ${text}`,
   height: 48,
-  make: () => make('h3', { className: 'list-heading' }, text),
+  make: () => make('h3', { className: 'list-heading muted' }, text),
 });
 
 /** Ends that something is shown alone. */

@@ -26,7 +26,7 @@ function addressOf({ assetId }: Item): string | undefined {
 }
 
 function tile(item: Item): HTMLElement {
-  const element = make('div', { className: 'group-tile', title: item.name });
+  const element = make('div', { className: 'group-tile muted', title: item.name });
   const address = addressOf(item);
   if (item.type === 'image' && address) {
     element.append(picture(`${address}?fit=${tileSize}`));

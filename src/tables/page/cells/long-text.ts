@@ -58,7 +58,7 @@ function expandText(element: HTMLElement, { row, column, isLocked }: Cell): void
   const panel = make(
     'div',
     { className: 'project-longtext-popover', role: 'dialog', ariaLabel: column.name },
-    make('h3', { dir: 'auto' }, column.name),
+    make('h3', { className: 'muted', dir: 'auto' }, column.name),
     field,
   );
   const leaveFlushes = flushes.add(write);

@@ -62,7 +62,7 @@ export function openPickList(list: PickList): OpenPickList {
   let stored: Promise<void> = Promise.resolve();
   let isOpen = true;
 
-  const heading = make('h3', { dir: 'auto' }, list.caption ?? title);
+  const heading = make('h3', { className: 'muted', dir: 'auto' }, list.caption ?? title);
   const chips = make('div', { className: 'pick-chips' });
   const search = make('input', { type: 'search', placeholder: 'Find by name', ariaLabel: `Find ${isolated(title)}` });
   search.autocomplete = 'off';

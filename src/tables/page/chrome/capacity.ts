@@ -14,7 +14,7 @@ export function capacity(): HTMLElement {
   const size = make('span', { title: 'Full table size, including fields and records' });
   const element = make(
     'span',
-    { className: 'project-capacity', hidden: true },
+    { className: 'project-capacity muted', hidden: true },
     size,
     button('Export table draft', exportDraft, { className: 'small' }),
   );

@@ -26,7 +26,7 @@ export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
     name.blur();
   });
   const title = make('h2', { className: 'project-table-name' }, 'Organize');
-  const status = make('span', { className: 'project-save-status one-line', role: 'status' });
+  const status = make('span', { className: 'project-save-status muted one-line', role: 'status' });
   const undo = signButton('undo', 'Undo table change', () => tableHistory('undo'));
   const redo = signButton('redo', 'Redo table change', () => tableHistory('redo'));
   const showMore = (from: HTMLElement): void =>

@@ -65,7 +65,7 @@ export function installShell(): void {
   const blank = blankTable();
   const below = made(underView);
   const beside = made(besideView);
-  const footer = make('footer', { className: 'project-table-footer' });
+  const footer = make('footer', { className: 'project-table-footer muted' });
   const toolLine = make('div', { className: 'project-grid-tools' }, ...elements(line));
   const content = make(
     'div',

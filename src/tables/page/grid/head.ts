@@ -29,7 +29,7 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
   const addLabel = make('span', {}, 'Add column');
   add.append(addLabel);
   const end = make('th', { className: 'project-new-column' }, add);
-  const element = make('tr', { className: 'project-grid-head', role: 'row' }, side, end);
+  const element = make('tr', { className: 'project-grid-head muted', role: 'row' }, side, end);
   let drawn: readonly ColumnPlace[] = [];
   let wasLocked: boolean | undefined;
   let wasBlank: boolean | undefined;

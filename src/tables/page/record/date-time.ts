@@ -30,7 +30,7 @@ export function dateTimeFields({ name, type }: Column, value: Value | undefined,
   const element = make(
     'div',
     { className: 'date-time-fields' },
-    make('p', {}, `Timezone: ${zone}`),
+    make('p', { className: 'muted' }, `Timezone: ${zone}`),
     make('div', { className: 'field-row' }, ...moments.map(({ field }) => field)),
     make(
       'details',

@@ -156,7 +156,7 @@ function linkInput(column: Column): FieldInput {
 function rangeInput(column: Column): FieldInput {
   const [start, end] = [dateField('Start'), dateField('End')];
   const inset = ({ element, input }: DateField): HTMLElement =>
-    make('label', { className: 'record-inset' }, make('span', {}, input.ariaLabel!), element);
+    make('label', { className: 'record-inset' }, make('span', { className: 'muted' }, input.ariaLabel!), element);
   return {
     element: make('div', { className: 'record-pair' }, inset(start), inset(end)),
     write(value) {

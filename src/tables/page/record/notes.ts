@@ -46,7 +46,8 @@ function noteBlock(note: ReviewNote, leave: () => void): HTMLElement {
     leave();
     return openAsset(itemId, time, time === undefined ? undefined : id);
   };
-  const block = make('article', {}, make('small', { dir: 'auto' }, about.filter(Boolean).join(' · ')));
+  const source = make('small', { className: 'muted', dir: 'auto' }, about.filter(Boolean).join(' · '));
+  const block = make('article', {}, source);
   if (Number.isFinite(start)) {
     const times = Number.isFinite(end) ? `${clock(start!)} – ${clock(end!)}` : clock(start!);
     block.append(button(times, () => open(start), { className: 'record-time', ariaLabel: 'Open note at timecode' }));

@@ -15,7 +15,7 @@ export function photosPart(row: Row, column: Column): Part {
   let latest = row;
   const isStill = (): boolean => isCellLocked(latest, column);
   takesImages(element, () => holder, isStill);
-  const add = button('', () => chooseImage(holder), { className: 'record-add-photo' });
+  const add = button('', () => chooseImage(holder), { className: 'record-add-photo muted' });
   add.append(icon('plus'), column.imageAttachments ? 'Add image' : 'Add completion photo');
 
   const figure = (id: string): HTMLElement => {

@@ -23,7 +23,7 @@ export type SidePanel = {
 
 export function sidePanel(label: string, close: () => unknown): SidePanel {
   const heading = make('h2', { tabIndex: -1, dir: 'auto' });
-  const status = make('p', { role: 'alert' });
+  const status = make('p', { className: 'muted', role: 'alert' });
   const actions = make('div', { className: 'record-actions' });
   const cross = signButton('close', 'Close record details', close);
   const header = make('header', {}, heading, status, actions, cross);

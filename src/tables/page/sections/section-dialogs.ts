@@ -21,7 +21,7 @@ export const groupChoices = (id = ''): HTMLSelectElement =>
   selectOf([['', 'None'], ...boardGroups().map(({ id, name }) => [id, name] as const)], id);
 
 const hint = (): HTMLElement =>
-  make('p', { className: 'project-hint' }, 'A shortcut to that group on the board. Contents stay separate.');
+  make('p', { className: 'project-hint muted' }, 'A shortcut to that group on the board. Contents stay separate.');
 
 const closeSettings = (): HTMLButtonElement => {
   const leave = iconButton(make('button', { type: 'button' }), 'close', 'Close section settings')!;
@@ -33,7 +33,7 @@ export function askNewSection(parentId = ''): void {
   const id = crypto.randomUUID();
   const name = make('input', { maxLength: nameLimit, autocomplete: 'off' });
   const group = groupChoices();
-  const status = make('p', { className: 'project-dialog-status', role: 'status' });
+  const status = make('p', { className: 'project-dialog-status muted', role: 'status' });
   const create = button(
     'Create section',
     async () => {
@@ -77,7 +77,7 @@ export function openSection(id: string): void {
   const name = make('input', { value: found.name, maxLength: nameLimit, autocomplete: 'off', disabled: isStill });
   const group = groupChoices(view.sectionLinks?.[id]);
   group.disabled = isStill;
-  const status = make('p', { className: 'project-dialog-status', role: 'status' }, 'All changes saved');
+  const status = make('p', { className: 'project-dialog-status muted', role: 'status' }, 'All changes saved');
 
   const rename = async (typed: string): Promise<void> => {
     try {

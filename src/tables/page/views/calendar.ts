@@ -143,7 +143,7 @@ function weekOf(segments: readonly CalendarSegment[], from: number, first: strin
 
 function dayCell(day: string, hidden: readonly Row[]): HTMLElement {
   const name = button('', () => updateView({ calendarMode: 'day', calendarDate: day }), {
-    ...{ className: 'calendar-day-name', ariaLabel: `Open day ${day}` },
+    ...{ className: 'calendar-day-name muted', ariaLabel: `Open day ${day}` },
   });
   name.append(weekday(day), make('b', {}, String(Number(day.slice(8)))));
   const add = signButton('plus', `Add row on ${day}`, () => createRow(planned(day)), {
@@ -155,7 +155,7 @@ function dayCell(day: string, hidden: readonly Row[]): HTMLElement {
   cell.classList.toggle('outside-month', mode() === 'month' && day.slice(0, 7) !== anchor().slice(0, 7));
   cell.classList.toggle('calendar-today', day === localDate());
   if (hidden.length) {
-    const more = button(`+${hidden.length} more`, () => showDay(day, hidden), { className: 'calendar-more' });
+    const more = button(`+${hidden.length} more`, () => showDay(day, hidden), { className: 'calendar-more muted' });
     more.ariaLabel = `Show ${hidden.length} more scheduled records on ${day}`;
     cell.append(more);
   }
@@ -198,7 +198,7 @@ function drawUnscheduled(place: HTMLElement): void {
   const rows = shown().rows.filter((row) => !rangeOf(row));
   place.hidden = !rows.length;
   place.replaceChildren(
-    make('h3', {}, `Unscheduled · ${rows.length}`),
+    make('h3', { className: 'muted' }, `Unscheduled · ${rows.length}`),
     ...rows.map((row) => {
       const title = titleOf(row);
       const open = button(title, () => openRecord(row.id), {

@@ -83,7 +83,7 @@ export function scheduleSettings(...more: readonly Block[]): Block {
     run(() => updateView({ timelineStart: from.read() || undefined })),
   );
   from.input.addEventListener('blur', () => from.write(timelineStart()));
-  const label = make('label', { className: 'project-setting' }, 'Timeline starts', from.element);
+  const label = make('label', { className: 'project-setting muted' }, 'Timeline starts', from.element);
   return {
     element: settingsLine(start.element, end.element, label, ...more.map(({ element }) => element)),
     draw() {

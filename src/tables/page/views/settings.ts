@@ -17,7 +17,7 @@ export function listSetting({ label, choices, value, store }: ListSetting): Bloc
   let drawn = '';
   select.addEventListener('change', () => store(select.value));
   return {
-    element: make('label', { className: 'project-setting' }, label, select),
+    element: make('label', { className: 'project-setting muted' }, label, select),
     draw() {
       const next = JSON.stringify([choices(), value()]);
       if (next === drawn) return;
@@ -28,4 +28,4 @@ export function listSetting({ label, choices, value, store }: ListSetting): Bloc
 }
 
 export const settingsLine = (...content: (Node | string)[]): HTMLElement =>
-  make('div', { className: 'project-view-settings' }, ...content);
+  make('div', { className: 'project-view-settings muted' }, ...content);

@@ -27,7 +27,7 @@ const long = dayFormat({ month: 'short', day: 'numeric', year: 'numeric' });
 export function timelineView(): TableView {
   const settings = scheduleSettings();
   const days = make('div', { className: 'timeline-days' });
-  const head = make('div', { className: 'timeline-line timeline-head' }, make('b', {}, 'Row'), days);
+  const head = make('div', { className: 'timeline-line timeline-head muted' }, make('b', {}, 'Row'), days);
   const list = make('div', { className: 'project-timeline' }, head);
   const missing = make('p', { className: 'project-view-missing' }, 'Add a Date or Date range field to schedule rows.');
   const showRows = rowList(list);
@@ -85,7 +85,7 @@ function drawTrack(track: HTMLElement, row: Row, name: string, first: string): v
   track.dataset['drawn'] = drawn;
   track.replaceChildren();
   if (!range) {
-    track.append(make('span', { className: 'timeline-none' }, 'Unscheduled'));
+    track.append(make('span', { className: 'timeline-none muted' }, 'Unscheduled'));
     return;
   }
   const offset = (Date.parse(range.start) - Date.parse(first)) / 86_400_000;
@@ -95,7 +95,7 @@ function drawTrack(track: HTMLElement, row: Row, name: string, first: string): v
     const day = make('bdi', {}, long(range.start));
     const away = make(
       'button',
-      { type: 'button', className: 'timeline-away' },
+      { type: 'button', className: 'timeline-away muted' },
       ...(isLater ? [day, ' →'] : ['← ', day]),
     );
     away.classList.toggle('later', isLater);
