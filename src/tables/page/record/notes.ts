@@ -46,7 +46,7 @@ function noteBlock(note: ReviewNote, leave: () => void): HTMLElement {
     leave();
     return openAsset(itemId, time, time === undefined ? undefined : id);
   };
-  const source = make('small', { className: 'muted', dir: 'auto' }, about.filter(Boolean).join(' · '));
+  const source = make('small', { dir: 'auto' }, about.filter(Boolean).join(' · '));
   const block = make('article', {}, source);
   if (Number.isFinite(start)) {
     const times = Number.isFinite(end) ? `${clock(start!)} – ${clock(end!)}` : clock(start!);

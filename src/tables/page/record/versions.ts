@@ -111,7 +111,7 @@ export function versionHistory({ versions = [] }: Row): void {
         {},
         make(
           'small',
-          { className: 'muted' },
+          {},
           make('i', {}, `v${number}${at ? '' : ' · Latest'}`),
           isolated(new Date(createdAt).toLocaleString()),
         ),

@@ -80,7 +80,7 @@ function rowOf({ section, rows, depth = 0 }: Entry, tree: HTMLElement, isManaged
   else row.append(fold);
   row.append(open);
   if (view.sectionLinks?.[id]) row.append(icon('external'));
-  row.append(make('small', { className: 'muted', ariaHidden: 'true' }, String(rows.length)), manage);
+  row.append(make('small', { ariaHidden: 'true' }, String(rows.length)), manage);
   row.dataset['section'] = id;
   row.style.setProperty('--depth', String(depth));
   row.addEventListener('pointerdown', (event) => dragSection(event, id, tree));
