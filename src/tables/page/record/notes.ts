@@ -46,8 +46,7 @@ function noteBlock(note: ReviewNote, leave: () => void): HTMLElement {
     leave();
     return openAsset(itemId, time, time === undefined ? undefined : id);
   };
-  const source = make('small', { dir: 'auto' }, about.filter(Boolean).join(' · '));
-  const block = make('article', {}, source);
+  const block = make('article', {}, make('small', { dir: 'auto' }, about.filter(Boolean).join(' · ')));
   if (Number.isFinite(start)) {
     const times = Number.isFinite(end) ? `${clock(start!)} – ${clock(end!)}` : clock(start!);
     block.append(button(times, () => open(start), { className: 'record-time', ariaLabel: 'Open note at timecode' }));
