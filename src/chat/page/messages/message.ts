@@ -83,8 +83,8 @@ export function messageRow(first: Shown): MessageRow {
         time.textContent = clock.format(date);
         time.title = fullTime.format(date);
         head.querySelector('span')?.remove();
-        if (message.inFlight) head.append(make('span', { className: 'bc-edited bc-going' }, 'Sending…'));
-        else if (message.editedAt) head.append(make('span', { className: 'bc-edited' }, 'edited'));
+        if (message.inFlight) head.append(make('span', { className: 'hint bc-going' }, 'Sending…'));
+        else if (message.editedAt) head.append(make('span', { className: 'hint' }, 'edited'));
       }
       if (changed('text', message.text, deleted, message.text.includes('@') && members)) {
         text.classList.toggle('gone', deleted);
