@@ -31,7 +31,7 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
   const footer = make('footer', {}, make('small', {}, 'Powered by GIPHY'));
   const picker = make(
     'section',
-    { className: 'bc-gifs', ariaLabel: 'GIPHY GIF picker', tabIndex: -1 },
+    { className: 'bc-gifs floats', ariaLabel: 'GIPHY GIF picker', tabIndex: -1 },
     make('header', {}, make('h2', {}, 'Find a GIF'), leave),
     content,
     footer,

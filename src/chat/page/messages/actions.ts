@@ -11,7 +11,7 @@ import { react } from './own-changes.ts';
 
 /** `feed` holds the lists, and the question before a deletion. */
 export function installActions(feed: HTMLElement, rowOf: (element: HTMLElement) => MessageRow | undefined): void {
-  const bar = make('div', { className: 'bc-actions', role: 'toolbar', ariaLabel: 'Message' });
+  const bar = make('div', { className: 'bc-actions floats', role: 'toolbar', ariaLabel: 'Message' });
   let shown: MessageRow | undefined;
 
   const button = (icon: IconName, label: string, press: (row: MessageRow) => void): HTMLElement => {

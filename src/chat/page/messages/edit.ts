@@ -88,7 +88,7 @@ export function askToDelete({ message }: MessageRow, parent: HTMLElement): void 
   const remove = make('button', { type: 'button', className: 'small danger' }, 'Delete');
   const question = make(
     'div',
-    { className: 'bc-confirm', role: 'alertdialog', ariaLabel: 'Delete this message?' },
+    { className: 'bc-confirm floats', role: 'alertdialog', ariaLabel: 'Delete this message?' },
     make('span', {}, 'Delete this message? '),
     keep,
     remove,

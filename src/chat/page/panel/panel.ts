@@ -66,7 +66,7 @@ export const feed = (): Feed | undefined => panel?.feed;
 export const composer = (): Composer | undefined => panel?.composer;
 
 function makePanel(): Panel {
-  const element = make('section', { id: 'board-chat', tabIndex: -1 });
+  const element = make('section', { id: 'board-chat', className: 'floats', tabIndex: -1 });
   const messages = messageFeed();
   const empty = noConversation();
   const body = make('div', { className: 'bc-main' }, empty, messages.element, sidebar());
