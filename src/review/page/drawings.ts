@@ -11,7 +11,7 @@ import { button, openDialog, signButton } from '../../page/dialog.ts';
 import { byId, make, update } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import { isEditable, jumpReview, reviewRendered } from './feed.ts';
-import { duration, frame, pause, reviewVideo } from './player.ts';
+import { destination, duration, frame, pause, reviewVideo } from './player.ts';
 import { type Review, review } from './session.ts';
 import { fps, newDrawingSeconds, onionSkins, reviewLabel, settingsChanged } from './settings.ts';
 
@@ -21,7 +21,8 @@ export const drawingsOn = ({ id }: Item): Annotation[] =>
 export function installReviewDrawings(): void {
   drawingTimes.add(() => {
     pause();
-    return drawingStretch(frame(), duration(), newDrawingSeconds(), fps());
+    // A step that is still on its way has come before the line is drawn.
+    return drawingStretch({ ...frame(), begin: destination() }, duration(), newDrawingSeconds(), fps());
   });
   strength.add((drawing, video) => {
     if (video !== review?.item) return undefined;

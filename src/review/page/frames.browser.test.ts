@@ -107,8 +107,10 @@ test.each(filmNames.slice(0, 4))('%s: picture, counter, comment and drawing tell
   const { x, y, width, height } = (await board.page.locator('#review-scrub').boundingBox())!;
   for (const share of [0.731, 0.377, 0.0203, 0.915]) {
     await board.page.mouse.click(x + width * share, y + height / 2);
-    await board.page.waitForFunction(() => !player.reviewVideo()!.seeking);
-    await expect.poll(told).toBeDefined();
+    // The player may not be on its way yet, and the slider's knob has a width.
+    const about = share * films[film].frames;
+    const isThere = async () => Math.abs(((await told()) ?? -1) - about) < 2 + films[film].frames / 50;
+    await expect.poll(isThere).toBe(true);
     const frame = await label();
     await press('ArrowRight');
     await press('ArrowRight');
