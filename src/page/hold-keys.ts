@@ -32,11 +32,13 @@ export async function holdKeys<T>(
   const end = (): void => {
     if (isOver) return;
     isOver = true;
-    judges.delete(judge);
     clearTimeout(late);
     stop?.();
     // What goes on from it, such as the opening of a dialog, comes first.
-    setTimeout(release);
+    setTimeout(() => {
+      judges.delete(judge);
+      void release();
+    });
   };
   let late = setTimeout(end, patience);
   const stop = progress?.hear(() => {

@@ -292,7 +292,10 @@ test('a form that lacks something waits for it, and says no more than that', asy
   const apply = dialog.getByText('Apply');
   await apply.click();
   const focused = () => page.evaluate(() => (document.activeElement as HTMLInputElement).labels?.[0]?.textContent);
-  expect([await focused(), await dialog.getByRole('alert').textContent()]).toEqual(['New section name', '']);
+  expect([await focused(), await dialog.getByRole('alert', { includeHidden: true }).textContent()]).toEqual([
+    'New section name',
+    '',
+  ]);
   await page.keyboard.type('Day one');
   await apply.click();
   await expect.poll(() => dialog.count()).toBe(0);
