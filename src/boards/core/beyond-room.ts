@@ -13,19 +13,15 @@ import { openBoard } from './open-board.ts';
 const boundless = { entry: Infinity, archive: Infinity };
 
 /** The reasons, by media, against those of `coming` that have no room beside the ones that are there. */
-export function beyondRoom(
-  there: unknown,
-  coming: unknown,
-  limits: Pick<ArchiveLimits, 'entry' | 'archive'> = ARCHIVE_LIMITS,
-): Record<string, string> {
+export function beyondRoom(there: unknown, coming: unknown): Record<string, string> {
   const reasons: Record<string, string> = {};
   // Another place has limits of its own, and says so itself.
   if (openBoard().place || !isList(there) || !isList(coming)) return reasons;
   // The archive holds each file once.
   const files = new Set<string>();
   let total = 0;
-  /** Fails, as a sentence, where it has no room. */
-  function take(id: unknown, most: typeof limits): string | undefined {
+  /** Answers the reason if it has no room. */
+  function take(id: unknown, most: Pick<ArchiveLimits, 'entry' | 'archive'>): string | undefined {
     const asset = findAsset(id);
     if (!asset || files.has(keyOf(asset))) return undefined;
     const size = Number.parseInt(asset.version ?? '0', 10);
@@ -40,7 +36,7 @@ export function beyondRoom(
   }
   for (const id of there) take(id, boundless);
   for (const id of coming) {
-    const reason = take(id, limits);
+    const reason = take(id, ARCHIVE_LIMITS);
     if (reason) reasons[String(id)] = reason;
   }
   return reasons;
