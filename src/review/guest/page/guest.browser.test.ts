@@ -43,7 +43,11 @@ async function open({ file = '', viewport = { width: 1360, height: 900 } } = {})
 }
 
 const threads = async () => (await ask(mara, reviewRoutes.comments, { review: link.id })).comments;
-const at = (page: Page) => page.locator('#place').textContent();
+/** Steps so many frames on, and waits until the last of them shows: its time is where the next comment goes. */
+async function stepOn(page: Page, steps: number): Promise<void> {
+  for (let step = 0; step < steps; step++) await page.keyboard.press('ArrowRight');
+  await expect.poll(async () => Number(await page.inputValue('#position'))).toBeCloseTo(steps / 25);
+}
 
 async function post(page: Page, text: string): Promise<void> {
   await page.fill('#text', text);
@@ -55,14 +59,12 @@ async function post(page: Page, text: string): Promise<void> {
 test('a guest goes through a video frame by frame and comments on the one that shows', async () => {
   const page = await open();
   await expect.poll(() => page.locator('#length').textContent()).toBe('0:02');
-  for (let frame = 0; frame < 30; frame++) await page.keyboard.press('ArrowRight');
-  await expect.poll(() => at(page)).toBe('0:01');
+  await stepOn(page, 30);
   await post(page, 'This edge.');
   const [thread] = await threads();
   expect(thread).toMatchObject({ author: 'Odile Brandt', text: 'This edge.', end_time: null, origin: 'guest' });
+  expect(thread!.time).toBeCloseTo(30 / 25);
   // Wherever the playhead goes, the mark leads back.
-  const time = thread!.time;
-  expect(time).toBeGreaterThan(1);
   await page.locator('#position').press('ArrowLeft');
   await page.locator('.review-mark').click();
   await expect.poll(() => page.locator('.comment.active').count()).toBe(1);
@@ -141,8 +143,8 @@ test('he comments on a stretch, draws on a frame, and replies', async () => {
   const page = await open();
   await expect.poll(() => page.locator('#length').textContent()).toBe('0:02');
   await page.click('#stretch');
-  for (let frame = 0; frame < 26; frame++) await page.keyboard.press('ArrowRight');
-  await expect.poll(() => at(page)).toBe('0:00 – 0:01');
+  await stepOn(page, 26);
+  expect(await page.textContent('#place')).toBe('0:00 – 0:01');
   await page.click('#draw');
   const box = (await page.locator('#picture').boundingBox())!;
   await page.mouse.move(box.x + box.width * 0.25, box.y + box.height * 0.5);
@@ -157,7 +159,7 @@ test('he comments on a stretch, draws on a frame, and replies', async () => {
   await page.locator('.reply', { hasText: 'One second longer.' }).waitFor();
   const [thread] = await threads();
   expect(thread).toMatchObject({ time: 0, replies: [{ author: 'Odile Brandt', text: 'One second longer.' }] });
-  expect(thread!.end_time).toBeGreaterThan(1);
+  expect(thread!.end_time).toBeCloseTo(26 / 25);
   const [[first, ...rest]] = JSON.parse(thread!.strokes);
   expect(first).toEqual([expect.closeTo(0.25, 1), expect.closeTo(0.5, 1)]);
   expect(rest.at(-1)).toEqual([expect.closeTo(0.5, 1), expect.closeTo(0.25, 1)]);
