@@ -3,6 +3,7 @@
 import { once } from 'node:events';
 import { cpSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { request as connectTo, createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { deflateSync } from 'node:zlib';
@@ -221,8 +222,12 @@ test('frames find the one port that a part of the application serves, and no oth
 });
 
 test('what a player needs is let through while the player is there, and nothing else', async () => {
-  // Nothing leaves this computer.
-  process.env['https_proxy'] = 'http://127.0.0.1:9';
+  // Nothing leaves this computer, and the player's page is on its way for as long as the frame is there.
+  const proxy = createServer().on('connect', ({ url }: IncomingMessage, socket: Socket) => {
+    if (!url!.startsWith('www.youtube-nocookie.com')) socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  process.env['https_proxy'] = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
   const { host, board, port } = await start(true, mkdtempSync(join(folder, 'player-')));
   const knock = async (path: string) => {
     const asked = connectTo({ port, method: 'CONNECT', path }).end();
@@ -243,6 +248,7 @@ test('what a player needs is let through while the player is there, and nothing 
   await board.evaluate("document.querySelectorAll('iframe').forEach((frame) => frame.remove())");
   await expect.poll(doors).toEqual(closed);
   await host.quit();
+  proxy.close();
   delete process.env['https_proxy'];
 });
 
