@@ -60,6 +60,20 @@ test('a linked object is deleted only when the user agrees, and its links go wit
   await expect.poll(() => board.text()).toBe('');
 });
 
+test('who wants no more questions gets none, and the links go all the same', async () => {
+  await open('a300,300');
+  await board.click('a');
+  await page.keyboard.press('Delete');
+  await page.getByLabel("Don't show this again").check();
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await expect.poll(() => board.text()).toBe('');
+  await open('a300,300');
+  await board.click('a');
+  await page.keyboard.press('Delete');
+  await expect.poll(() => board.text()).toBe('');
+  expect(await links()).toEqual([[], []]);
+});
+
 test('a copy belongs to the same records', async () => {
   await open('a300,300');
   await board.click('a');

@@ -36,11 +36,12 @@ const left = new Set<string>();
 export async function unlink(items: ReadonlySet<string>, groups: ReadonlySet<string>): Promise<boolean> {
   try {
     if (!isOutOfReach()) {
-      const all = await allTables().catch((cause: Error) => {
+      const looked = kept(silence) === 'yes' ? undefined : allTables();
+      const all = await looked?.catch((cause: Error) => {
         throw new Error(`Could not check linked assets: ${cause.message}`, { cause });
       });
-      const isLinked = all.tables.some((table) => [...heldItems(table)].some((id) => items.has(id)));
-      if (isLinked && kept(silence) !== 'yes' && !(await askToDelete())) return false;
+      const isLinked = all?.tables.some((table) => [...heldItems(table)].some((id) => items.has(id)));
+      if (isLinked && !(await askToDelete())) return false;
       await clearLinks(items, groups, all);
       return true;
     }
