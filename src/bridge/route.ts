@@ -25,6 +25,8 @@ export type WhenLost =
   | 'fails'
   /** Goes again, for some seconds. */
   | 'again'
+  /** Goes again as well, with an id for what it makes: each time, the service would make another one. */
+  | 'named'
   /** Goes again as well, and the next one to the same place waits for it: an older value must not come after a newer one. */
   | 'in turn'
   /** Goes until it is answered, over any number of lines. */
@@ -50,6 +52,9 @@ const row =
   (method: Method, usual: WhenLost = 'fails') =>
   <Path extends string>(path: Path, whenLost = usual) =>
   <Traffic extends Exchange>(): Route<Path, Traffic> => ({ method, path, whenLost });
+
+/** Where a call names what it makes. */
+export const idHeader = 'x-new-id';
 
 /** Whoever reads changes nothing. */
 export const get = row('GET', 'again');

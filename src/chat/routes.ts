@@ -8,7 +8,7 @@ import type { Attachment, MessagePage, NewMessage } from './messages.ts';
 /** The workspace's own emoji; pictures are data addresses of a PNG. */
 export const emojiRoutes = {
   all: get('/api/custom-emoji')<{ answer: { items: { name: string }[] } }>(),
-  add: post('/api/custom-emoji')<{ body: { name: string; image: string }; answer: Done }>(),
+  add: post('/api/custom-emoji', 'again')<{ body: { name: string; image: string }; answer: Done }>(),
   image: get('/api/custom-emoji/:name')<{ answer: { image: string } }>(),
 };
 
@@ -29,7 +29,7 @@ export const chatRoutes = {
   }>(),
   typing: post('/api/:kind/:place/chat/typing')<{ answer: Done }>(),
   /** Then the file is uploaded, with the attachment as its target. */
-  attach: post('/api/:kind/:place/chat/files')<{
+  attach: post('/api/:kind/:place/chat/files', 'named')<{
     body: { name: string; size: number };
     answer: { file: Attachment };
   }>(),
@@ -50,7 +50,7 @@ export const conversationRoutes = {
     answer: { people: { id: string; name: string; avatar: string }[] };
   }>(),
   /** With one person, finds the conversation that there is. */
-  create: post('/api/conversations')<{
+  create: post('/api/conversations', 'named')<{
     body: { users: readonly string[]; name: string };
     answer: { conversation: { id: string } };
   }>(),

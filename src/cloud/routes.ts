@@ -64,7 +64,7 @@ export const boardRoutes = {
   /** The one visited last comes first. */
   boards: get('/api/boards')<{ query: { view?: BoardView; q?: string }; answer: { boards: ListedBoard[] } }>(),
   /** With the same `operationId` there is one board, however often it is asked for; it has the name that came last. */
-  createBoard: post('/api/boards')<{
+  createBoard: post('/api/boards', 'named')<{
     body: { name: string; visibility: Visibility; operationId?: string };
     answer: { board: { id: string } };
   }>(),
@@ -139,7 +139,7 @@ export const liveRoutes = {
 
 export const uploadRoutes = {
   /** Further fields belong to the kind. */
-  startUpload: post('/api/media-uploads')<{
+  startUpload: post('/api/media-uploads', 'named')<{
     body: { kind: string; target: string; size: number } & Record<string, unknown>;
     answer: { id: string; partSize: number; inPieces?: boolean };
   }>(),

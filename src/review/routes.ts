@@ -10,7 +10,7 @@ export const reviewRoutes = {
   /** Newest first. */
   reviews: get('/api/reviews')<{ answer: { reviews: ListedReview[] } }>(),
   /** Nobody sees it until it is published. */
-  createReview: post('/api/reviews')<{
+  createReview: post('/api/reviews', 'named')<{
     body: { title: string; folders: readonly ReviewFolder[]; items: readonly SnapshotItem[] };
     answer: { review: { id: string } };
   }>(),

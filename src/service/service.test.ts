@@ -217,11 +217,9 @@ test('fails on demand', async () => {
   await service.diagnose('rules', { method: 'GET', path: '/api/me', count: 4, effect: { length: 'short' } });
   await expect(me()).rejects.toThrow();
 
-  // The board is there, though its maker never heard of it.
+  // The board is there, though its maker hears of it only when the call comes again.
   await service.diagnose('rules', { method: 'POST', path: '/api/boards', effect: { hangUp: 'after' } });
-  await expect(
-    ask(mara, boardRoutes.createBoard, { body: { name: 'Unheard', visibility: 'private' } }),
-  ).rejects.toThrow();
+  await ask(mara, boardRoutes.createBoard, { body: { name: 'Unheard', visibility: 'private' } });
   expect((await ask(mara, boardRoutes.boards, { query: { q: 'unheard' } })).boards).toHaveLength(1);
   const { method, body, headers } = (await service.requests()).findLast(({ path }) => path === '/api/boards')!;
   expect([method, body, headers['authorization']]).toEqual(['POST', '{"name":"Unheard","visibility":"private"}', '…']);

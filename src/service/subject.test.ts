@@ -1,7 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { get } from '../bridge/route.ts';
-import { on, type Service } from './subject.ts';
+import { on } from './subject.ts';
 
 test('large answers of one member are made one after the other, and keep no other waiting', async () => {
   const seen: string[] = [];
@@ -19,7 +19,9 @@ test('large answers of one member are made one after the other, and keep no othe
   );
   const message = { headers: {}, socket: { bytesRead: 0 }, complete: true };
   await Promise.all(
-    ['Ilse1', 'Ilse2', 'Mara1'].map((table) => handle({ message, path: { table }, query: {} } as never, {} as Service)),
+    ['Ilse1', 'Ilse2', 'Mara1'].map((table) =>
+      handle({ message, path: { table }, query: {} } as never, { newId: String } as never),
+    ),
   );
   expect(seen.filter((name) => name !== 'Mara1')).toEqual(['Ilse1', 'Ilse1', 'Ilse2', 'Ilse2']);
   expect(seen.indexOf('Mara1')).toBeLessThan(seen.indexOf('Ilse2'));

@@ -12,7 +12,8 @@
 //     ],
 //   };
 
-import type { Bytes, Exchange, Method, Named, Route } from '../bridge/route.ts';
+import type { IncomingMessage } from 'node:http';
+import { type Bytes, type Exchange, idHeader, type Method, type Named, type Route } from '../bridge/route.ts';
 import type { Fields } from '../model/reading.ts';
 import type { Assets } from './assets.ts';
 import type { Files } from './files.ts';
@@ -89,6 +90,8 @@ type Unread<Body> = { readonly [Field in keyof Body]?: unknown };
 type Asked<Path extends string, Traffic extends Exchange> = Omit<Incoming, 'path' | 'query' | 'body' | 'bytes'> & {
   readonly path: Readonly<Record<Named<Path>, string>>;
   readonly query: Readonly<Partial<Record<keyof Traffic['query'], string>>>;
+  /** For what this call makes. It is the same when the call comes again, and may be there by then. */
+  readonly newId: string;
   /**
    * Of one member, long ones are read one after the other, but for those that are `isApart`: what a model is asked takes
    * minutes. Plain bytes are apart unless the handler says otherwise.
@@ -133,6 +136,7 @@ export function on<Path extends string, Traffic extends Exchange, Who, Needed ex
       };
       const asked = {
         ...{ ...request, ...caller },
+        newId: namedIn(message) ?? service.newId(),
         body: (largest?: number, isApart = false) => inTurn(isApart, () => request.body(largest)),
         bytes: (largest?: number, isApart = true) => inTurn(isApart, () => request.bytes(largest)),
       };
@@ -146,5 +150,8 @@ export function on<Path extends string, Traffic extends Exchange, Who, Needed ex
     },
   };
 }
+
+const namedIn = ({ headers }: IncomingMessage): string | undefined =>
+  /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.exec(String(headers[idHeader]))?.[0];
 
 const roleIn = (caller: unknown): unknown => Object(caller).role;

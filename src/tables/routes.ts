@@ -41,7 +41,7 @@ export const tableRoutes = {
 /** What boards let each other read of their tables. `:board` is the one that is open. */
 export const tableSharingRoutes = {
   grants: get('/api/boards/:board/reference-grants')<{ answer: { grants: TableGrant[] } }>(),
-  grant: post('/api/boards/:board/reference-grants')<{ body: NewGrant; answer: { id: string } }>(),
+  grant: post('/api/boards/:board/reference-grants', 'named')<{ body: NewGrant; answer: { id: string } }>(),
   revoke: remove('/api/boards/:board/reference-grants/:grant', 'again')<{ answer: Done }>(),
   shared: get('/api/boards/:board/table-references')<{
     query: { board: string; table: string };
@@ -56,12 +56,12 @@ export const tableSharingRoutes = {
 /** Pictures in tables: kept for their board, and named by its tables. */
 export const tableImageRoutes = {
   /** For a field of a record. */
-  add: post('/api/boards/:board/tables/:table/records/:record/photos')<{
+  add: post('/api/boards/:board/tables/:table/records/:record/photos', 'named')<{
     query: { uploadOnly: '1'; field: string };
     body: Bytes;
     answer: { id: string };
   }>(),
-  addToSection: post('/api/boards/:board/tables/:table/sections/:section/images')<{
+  addToSection: post('/api/boards/:board/tables/:table/sections/:section/images', 'named')<{
     query: { uploadOnly: '1' };
     body: Bytes;
     answer: { id: string };

@@ -70,16 +70,16 @@ export const attachments: Subject = {
   name: 'attachments',
   tables,
 
-  handlers: ({ store, files, now, newId }, pace = new Pace(writing)) => [
-    on(chatRoutes.attach, participant, async ({ account, place, body }) => {
+  handlers: ({ store, files, now }, pace = new Pace(writing)) => [
+    on(chatRoutes.attach, participant, async ({ account, place, body, newId: id }) => {
       pace.take(account.id, now());
       const { name: given, size } = await body();
       const name = isText(given) ? given.replace(misleading, '').trim() : '';
       if (!name || !Number.isSafeInteger(size) || !isWithin(size, 1, largestFile))
         throw new Refusal(400, `A file may have up to ${byteLimit(largestFile)}.`);
-      const attachment = { id: newId(), name: name.slice(-255), size };
+      const attachment = { id, name: name.slice(-255), size };
       store.run(
-        'INSERT INTO attachments (id, place, account, name, size, created_at) VALUES (?, ?, ?, ?, ?, ?)',
+        'INSERT OR IGNORE INTO attachments (id, place, account, name, size, created_at) VALUES (?, ?, ?, ?, ?, ?)',
         ...[attachment.id, place.key, account.id, attachment.name, size, now()],
       );
       return { file: attachment };

@@ -115,7 +115,7 @@ export const conversations: Subject = {
   tables,
 
   handlers(service) {
-    const { store, streams, now, newId } = service;
+    const { store, streams, now } = service;
     const { online, came, left } = presence(service);
     /** Every group makes the inbox of all its members longer. */
     const pace = new Pace();
@@ -151,7 +151,7 @@ export const conversations: Subject = {
         return { people: found.map(({ id, name }) => ({ id, name, avatar: profileOf(store, id).avatar })) };
       }),
 
-      on(conversationRoutes.create, member, async ({ account, body }) => {
+      on(conversationRoutes.create, member, async ({ account, body, newId }) => {
         const { users, name } = await body();
         const known = new Set(people(store).map(({ id }) => id));
         const others = [...new Set(isList(users) ? users : [])].filter((id) => id !== account.id) as string[];
@@ -169,15 +169,15 @@ export const conversations: Subject = {
             );
             return there.id;
           }
+          if (store.get('SELECT 1 FROM conversations WHERE id = ?', newId)) return newId;
           pace.take(account.id, now());
-          const id = newId();
           store.run(
             'INSERT INTO conversations VALUES (?, ?, ?, ?, ?)',
-            ...[id, pair ? 'direct' : 'group', pair ? '' : readName(name), now(), pair],
+            ...[newId, pair ? 'direct' : 'group', pair ? '' : readName(name), now(), pair],
           );
           for (const each of members)
-            store.run('INSERT INTO conversation_members (conversation, account) VALUES (?, ?)', id, each);
-          return id;
+            store.run('INSERT INTO conversation_members (conversation, account) VALUES (?, ?)', newId, each);
+          return newId;
         });
         tell(members);
         return { conversation: { id } };

@@ -34,7 +34,7 @@ export const emoji: Subject = {
         // Everybody has them in the picker, and nobody can take one away.
         pace.take(account.id, now());
         const { changes } = store.run(
-          'INSERT INTO custom_emoji VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
+          'INSERT INTO custom_emoji VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET image = image WHERE image = excluded.image',
           name,
           picture,
           account.id,

@@ -5,7 +5,7 @@ import { lineTo, silence } from '../../../tests/line.ts';
 import { callAt, startTestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
 import { chatRoutes } from '../../chat/routes.ts';
-import { taskRoutes } from '../../people/routes.ts';
+import { peopleRoutes, taskRoutes } from '../../people/routes.ts';
 import { accountRoutes, boardRoutes } from '../routes.ts';
 import { statusOf } from './api.ts';
 import { ask } from './ask.ts';
@@ -36,10 +36,11 @@ test('calls that count once go again on the next line, in their order; others fa
   const names = Array.from({ length: 12 }, (_, at) => `Mara ${at}`);
   const calls = Promise.all([
     ask(far, chatRoutes.send, { ...place, body: { id: 'm', text: 'Hot' } as never }),
+    ask(far, boardRoutes.createBoard, { body: { name: 'Loft', visibility: 'private' } }),
     ...names.map((name) => ask(far, accountRoutes.changeProfile, { body: { name } })),
     ...names.map((_, at) => ask(far, taskRoutes.setCompleted, { board, task: 't', body: { completed: at % 2 === 1 } })),
   ]);
-  const unsure = ask(far, boardRoutes.createBoard, { body: { name: 'Loft', visibility: 'private' } });
+  const unsure = ask(far, peopleRoutes.inviteToCall, { board, body: { users: [ilse.id] } });
   const refused = unsure.then(
     () => 'made',
     (error) => statusOf(error) ?? error.message,
@@ -49,6 +50,7 @@ test('calls that count once go again on the next line, in their order; others fa
   const { messages } = await ask(ilse, chatRoutes.messages, { ...place, query: {} });
   const { tasks } = await ask(ilse, taskRoutes.tasks, { board });
   const { profile } = await ask(mara, accountRoutes.profile, {});
+  expect((await ask(mara, boardRoutes.boards, { query: {} })).boards).toHaveLength(2);
   expect([messages.length, tasks.map(({ completed }) => completed), profile.name]).toEqual([1, [true], names.at(-1)]);
   end.abort();
   line.close();

@@ -2,8 +2,9 @@
 // Nothing else makes a call again whose answer was lost, but for what goes on with the rest of a file (whole-file.ts) and
 // asks the user meanwhile (or-without.ts).
 
+import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
+import { address, type Exchange, idHeader, type Named, type Route } from '../../bridge/route.ts';
 import { TooLarge } from '../../core/within.ts';
 import { type Api, type ApiOptions, isPassing, statusOf } from './api.ts';
 import { isLate, readAnswer, Unanswered, unreachable } from './cloud-fetch.ts';
@@ -40,21 +41,24 @@ function made<Path extends string, Traffic extends Exchange, Answer>(
   api: Api,
   { method, path, whenLost }: Route<Path, Traffic>,
   sent: Sent<Path, Traffic>,
-  options: ApiOptions = {},
+  { headers, ...options }: ApiOptions = {},
   read: (answer: Response) => Promise<Answer>,
 ): Promise<Answer> {
   const { query, body, ...named } = sent as Partial<Exchange>;
   const place = address(path, named as Record<string, string>, query);
   const isRaw = body instanceof Uint8Array || typeof body === 'function';
   const content = isRaw || body === undefined ? body : JSON.stringify(body);
+  const said = {
+    ...(body !== undefined && { 'Content-Type': isRaw ? 'application/octet-stream' : 'application/json' }),
+    ...(whenLost === 'named' && { [idHeader]: randomUUID() }),
+    ...(headers as Record<string, string>),
+  };
   const call = async (): Promise<Answer> =>
     read(
       await api(place, {
         method,
-        ...(body !== undefined && {
-          headers: { 'Content-Type': isRaw ? 'application/octet-stream' : 'application/json' },
-          body: typeof content === 'function' ? content() : (content as Uint8Array),
-        }),
+        headers: said,
+        ...(body !== undefined && { body: typeof content === 'function' ? content() : (content as Uint8Array) }),
         ...options,
       }),
     );

@@ -171,14 +171,12 @@ export const boards: Subject = {
         };
       }),
 
-      on(boardRoutes.createBoard, member, async ({ account, body }) => {
+      on(boardRoutes.createBoard, member, async ({ account, body, newId }) => {
         const { name, visibility, operationId } = await body();
         if (account.isTest) throw new Refusal(403, 'Test users can’t create boards.');
         const what = [account.id, readBoardName(name), visibility === 'team' ? 'team' : 'private'] as const;
         try {
-          const id = isText(operationId, 100)
-            ? createBoardOnce(service, ...what, operationId)
-            : createBoard(service, ...what);
+          const id = createBoardOnce(service, ...what, isText(operationId, 100) ? operationId : newId);
           return { board: { id } };
         } catch (error) {
           // Nothing has been created, and a status below 500 says so: the next save begins afresh.

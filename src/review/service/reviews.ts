@@ -46,7 +46,7 @@ export const reviews: Subject = {
   tables: [...reviewTables, ...threadTables],
 
   handlers: (service) => {
-    const { store, now, newId, origin } = service;
+    const { store, now, origin } = service;
 
     return [
       on(
@@ -58,13 +58,13 @@ export const reviews: Subject = {
         'large',
       ),
 
-      on(reviewRoutes.createReview, member, async ({ account, body }) => {
+      on(reviewRoutes.createReview, member, async ({ account, body, newId: id }) => {
         const { title, folders, items } = await body(largestBody);
-        const id = newId();
         const files = readItems(items);
         const words = files.reduce((sum, { note = '', still = '' }) => sum + note.length + still.length, 0);
         demandShare(service, account.id, words, service.held(account.id));
         store.write(() => {
+          if (store.get('SELECT 1 FROM reviews WHERE id = ?', id)) return;
           store.run(
             "INSERT INTO reviews VALUES (?, ?, ?, ?, 'draft', ?, 0, 0, NULL)",
             ...[id, account.id, readTitle(title), JSON.stringify(readFolders(folders)), now()],

@@ -60,7 +60,7 @@ test('a board is made once, however often its save is cut off', async () => {
 
 test('a board whose answer was lost is found by the next save, also after an edit and under another name', async () => {
   const cut = (hangUp: 'before' | 'after') =>
-    service.diagnose('rules', { method: 'POST', path: '/api/boards', count: 1, effect: { hangUp } });
+    service.diagnose('rules', { method: 'POST', path: '/api/boards', count: 4, effect: { hangUp } });
   const save = (notation: string, name = '') =>
     saver()(writeBoard(board(notation)), { ...choice(), name: choice().name + name });
   for (const [notation, when] of [

@@ -47,9 +47,10 @@ test('what goes again counts once', async () => {
     by: Api = mara,
   ): Promise<Traffic['answer']> => {
     const { name } = rows.find(({ row }) => row === (route as unknown))!;
-    const answer = await ask(by, route, sent);
+    let call: Parameters<Api> = [''];
+    const answer = await ask((...made) => by(...(call = made)), route, sent);
     const before = kept();
-    await ask(by, route, sent).catch((cause) => {
+    await by(...call).catch((cause) => {
       throw new Error(`${name} is refused when it comes again.`, { cause });
     });
     // The last address of a calendar is the one that counts.
@@ -59,7 +60,7 @@ test('what goes again counts once', async () => {
   };
 
   await twice(accountRoutes.changeProfile, { body: { name: 'Mara Lind' } });
-  const { board: made } = await ask(mara, boardRoutes.createBoard, { body: { name: 'Kiln', visibility: 'team' } });
+  const { board: made } = await twice(boardRoutes.createBoard, { body: { name: 'Kiln', visibility: 'team' } });
   const { id: board } = made;
   const scene = { version: 1, items: [], groups: [], annotations: [], layers: [] };
   await twice(liveRoutes.goLive, { board, body: { scene, archiveRevision: 0 } });
@@ -67,7 +68,7 @@ test('what goes again counts once', async () => {
   await twice(liveRoutes.change, { board, body: { id: 'c', changes: [{ collection: 'items', id: 'oak', create }] } });
   await twice(boardMediaRoutes.declare, { board, body: { id: 'film', name: 'Film', extension: '.mp4', size: 4 } });
   const body = { kind: 'canvas', target: 'film', size: 4 };
-  const { id: upload } = await ask(mara, uploadRoutes.startUpload, { body });
+  const { id: upload } = await twice(uploadRoutes.startUpload, { body });
   const bytes = Buffer.from('film');
   await twice(uploadRoutes.uploadPart, { upload, part: 1, body: bytes });
   await twice(uploadRoutes.uploadPiece, { upload, part: 1, from: 0, body: bytes });
@@ -78,10 +79,13 @@ test('what goes again counts once', async () => {
   await twice(chatRoutes.send, { ...place, body: { id: 'm', text: 'Hot', mentions: [ilse.id] } as never });
   await twice(chatRoutes.edit, { ...place, message: 'm', body: { text: 'Hotter' } });
   await twice(chatRoutes.react, { ...place, message: 'm', body: { emoji: '🔥', remove: false } });
+  await twice(chatRoutes.attach, { ...place, body: { name: 'Kiln.pdf', size: 4 } });
   await twice(chatRoutes.remove, { ...place, message: 'm' });
   await twice(chatRoutes.setGifKey, { ...place, body: { key: 'k' } });
+  const dot = Buffer.from(`89504e470d0a1a0a${'0'.repeat(16)}0000000100000001ff`, 'hex').toString('base64');
+  await twice(emojiRoutes.add, { body: { name: 'kiln', image: `data:image/png;base64,${dot}` } });
   const group = { users: [ilse.id, service.member('Jonas').id], name: 'Clay' };
-  const { conversation: talk } = await ask(mara, conversationRoutes.create, { body: group });
+  const { conversation: talk } = await twice(conversationRoutes.create, { body: group });
   await twice(conversationRoutes.rename, { conversation: talk.id, body: { name: 'Glaze' } });
   await twice(conversationRoutes.read, { conversation: talk.id, body: { seq: 1 } });
 
@@ -100,6 +104,14 @@ test('what goes again counts once', async () => {
   const table = { id: 'shots', name: 'Shots', columns, rows: [{ id: 'r', values: { name: 'Stair' } }] } as never;
   const operations = [{ tableId: 'shots', revision: -1, table }];
   await twice(tableRoutes.transaction, { board, body: { operationId: 'o', catalogRevision, operations } });
+  const picture = {
+    board,
+    table: 'shots',
+    query: { uploadOnly: '1' as const, field: 'x' },
+    body: Buffer.from('GIF89a'),
+  };
+  await twice(tableImageRoutes.add, { ...picture, record: 'r' });
+  await twice(tableImageRoutes.addToSection, { ...picture, section: 's' });
   const policy = { assignee: '', status: '', start: 'day', finish: '', notes: 'name', photos: '' };
   await twice(tableRoutes.setPolicy, { board, table: 'shots', body: policy });
   await twice(tableRoutes.removePolicy, { board, table: 'shots' });
@@ -113,12 +125,12 @@ test('what goes again counts once', async () => {
     fieldIds: ['name'],
     confirmTeam: false,
   };
-  const { id: grant } = await ask(mara, tableSharingRoutes.grant, { board, body: shared });
+  const { id: grant } = await twice(tableSharingRoutes.grant, { board, body: shared });
   await twice(tableSharingRoutes.revoke, { board, grant });
 
   const note = { sourceId: 'oak', name: 'Oak', type: 'note', mime: 'text/plain', size: 0, folderId: null, note: 'Oak' };
   const link = { title: 'Oak', folders: [], items: [note as never] };
-  const { id: review } = (await ask(mara, reviewRoutes.createReview, { body: link })).review;
+  const { id: review } = (await twice(reviewRoutes.createReview, { body: link })).review;
   await twice(reviewRoutes.publish, { review });
   const thread = { kind: 'create', clientId: 'c', sourceId: 'oak', text: 'Thinner?', time: 0 };
   const { results } = await twice(reviewRoutes.changeThreads, { review, body: { operations: [thread as never] } });

@@ -27,7 +27,7 @@ export function tableImages(api: Api, dialogs: Dialogs) {
       const image = sent.bytes === undefined ? await chosen(dialogs, 'section' in place) : decoded(sent);
       if (!image) return null;
       if (image.bytes.length === 0 || image.bytes.length > imageBytes) throw tooLarge();
-      const headers = { 'Content-Type': 'application/octet-stream', 'X-File-Name': encodeURIComponent(image.name) };
+      const headers = { 'X-File-Name': encodeURIComponent(image.name) };
       const body = image.bytes;
       return 'section' in place
         ? ask(api, tableImageRoutes.addToSection, { ...place, query: { uploadOnly: '1' }, body }, { headers })

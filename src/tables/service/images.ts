@@ -32,12 +32,12 @@ export const tableImages: Subject = {
     if (gone.length) store.run(`DELETE FROM table_images WHERE ${isErased}`);
   },
 
-  handlers: ({ store, files, now, newId }) => {
-    async function keep({ board, bytes }: Member & Pick<Incoming, 'bytes'>): Promise<{ id: string }> {
+  handlers: ({ store, files, now }) => {
+    async function keep({ board, bytes, newId: id }: Member & Pick<Incoming, 'bytes'> & { newId: string }) {
       const image = await bytes(imageBytes);
       const type = pictureType(image);
       if (!type) throw new Refusal(400, 'Choose PNG, JPEG, WebP or GIF images up to 10 MiB.');
-      const id = newId();
+      if (store.get('SELECT 1 FROM table_images WHERE id = ?', id)) return { id };
       await files.put(image, folder, id);
       store.run('INSERT INTO table_images VALUES (?, ?, ?, ?)', id, board.id, type, now());
       return { id };

@@ -15,7 +15,7 @@ export const tableSharing: Subject = {
   name: 'table sharing',
   tables: [grantTables],
 
-  handlers: ({ store, now, newId }) => [
+  handlers: ({ store, now }) => [
     on(tableSharingRoutes.grants, boardOwner, ({ board }) => ({
       grants: grantsOf(store, 'board', board.id).map(({ id, table, destination, records, fields }) => ({
         id,
@@ -27,7 +27,7 @@ export const tableSharing: Subject = {
       })),
     })),
 
-    on(tableSharingRoutes.grant, boardOwner, async ({ account, board, body }) => {
+    on(tableSharingRoutes.grant, boardOwner, async ({ account, board, body, newId: id }) => {
       const { sourceTable, destinationBoard, recordIds, fieldIds, confirmTeam } = await body();
       const { table } = namedTable(store, board.id, sourceTable);
       const there = isText(destinationBoard) ? roleOn(store, destinationBoard, account.id) : undefined;
@@ -35,9 +35,8 @@ export const tableSharing: Subject = {
       if (there.board.visibility === 'team' && confirmTeam !== true)
         throw new Refusal(400, 'Confirm that everyone who can open the other board may read this.');
       const { records, fields } = readGrant(table, { recordIds, fieldIds });
-      const id = newId();
       store.run(
-        'INSERT INTO table_grants VALUES (?, ?, ?, ?, ?, ?, ?)',
+        'INSERT OR IGNORE INTO table_grants VALUES (?, ?, ?, ?, ?, ?, ?)',
         ...[id, board.id, table.id, there.board.id, JSON.stringify(records), JSON.stringify(fields), now()],
       );
       return { id };
