@@ -4,6 +4,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { succeeds } from '../model/succeeds.ts';
 import { onDrivesOf } from './drives.ts';
 
 /** `last` is another one to begin in, if it is still there. */
@@ -23,10 +24,7 @@ const patience = 1500;
 /** A dialog would hang in one that doesn't answer. */
 export const isThere = (folder: string): Promise<boolean> =>
   Promise.race([
-    onDrivesOf([join(folder, 'any')], () => stat(folder)).then(
-      () => true,
-      () => false,
-    ),
+    succeeds(onDrivesOf([join(folder, 'any')], () => stat(folder))),
     wait(patience, false, { ref: false }),
   ]);
 

@@ -6,6 +6,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { succeeds } from '../model/succeeds.ts';
 import { decrypt, encrypt } from '../service/cipher.ts';
 import type { KeyQuestions, Secrets } from './host.ts';
 import { type Ended, powershell, runProgram } from './program.ts';
@@ -57,14 +58,9 @@ export function userSecrets(store = systemStore(), profile?: string): Secrets {
   }
   // Whoever has left the store locked isn't asked by each request to the service. Opened meanwhile, it counts.
   const ready = () => (key && (!refused || Date.now() - refused < rest) ? key : look(!refused));
-  const isDone = (work: Promise<unknown>) =>
-    work.then(
-      () => true,
-      () => false,
-    );
   return {
-    available: () => isDone(ready()),
-    unlock: async (user) => (await isDone(ready())) || isDone(look(true, user)),
+    available: () => succeeds(ready()),
+    unlock: async (user) => (await succeeds(ready())) || succeeds(look(true, user)),
     encrypt: async (text) => encrypt(await ready(), text),
     decrypt: async (bytes) => decrypt(await ready(), bytes),
     key: ready,

@@ -1,6 +1,7 @@
 // Widgets may hold code from anywhere. One that takes up the computer's memory or a processor is ended with its process.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { succeeds } from '../model/succeeds.ts';
 import { end, type Watch } from './costs.ts';
 import type { Devtools } from './devtools.ts';
 import { sizesOf } from './memory.ts';
@@ -52,10 +53,7 @@ export function watchWidgets(
     const before = id && (await effortOf(id));
     if (!id || before === undefined) return;
     // One that only had to wait has an answer by now.
-    const isBack = await devtools.send('Runtime.evaluate', { expression: '0' }, widget.session, 1000).then(
-      () => true,
-      () => false,
-    );
+    const isBack = await succeeds(devtools.send('Runtime.evaluate', { expression: '0' }, widget.session, 1000));
     if (!isBack && ((await effortOf(id)) ?? 0) - before > leastBusy) stop(widget, id, 'silent');
   }
 

@@ -6,6 +6,7 @@ import { access, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { versionOf } from '../../core/file-version.ts';
+import { succeeds } from '../../model/succeeds.ts';
 import { declineNewer } from './board-places.ts';
 import { inBackground } from './in-background.ts';
 import type { OpenBoard } from './open-board.ts';
@@ -74,9 +75,6 @@ export const noteUntold = (profile: string, isUntold: boolean): Promise<void> =>
 export async function hasUnnamed(profile: string): Promise<boolean> {
   // Right after a start, the copy may still be on its way there.
   await writesDone();
-  const isUntold = access(untoldFile(profile)).then(
-    () => true,
-    () => false,
-  );
+  const isUntold = succeeds(access(untoldFile(profile)));
   return last !== null || (await isUntold);
 }

@@ -8,6 +8,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
+import { succeeds } from '../../model/succeeds.ts';
 import { archiveExtension } from '../archive.ts';
 import type { LocalBoard } from '../board-files.ts';
 
@@ -73,8 +74,4 @@ export function boardLibrary(directory: string) {
   return { directory, target, allocate: () => randomUUID() as string, list, read, remember, identify, refresh };
 }
 
-const exists = (file: string): Promise<boolean> =>
-  access(file).then(
-    () => true,
-    () => false,
-  );
+const exists = (file: string): Promise<boolean> => succeeds(access(file));

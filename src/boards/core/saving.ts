@@ -7,6 +7,7 @@ import { discard } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { documentsFolder } from '../../core/user-folders.ts';
 import type { Scene } from '../../model/scene.ts';
+import { succeeds } from '../../model/succeeds.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions, SentDrawings } from '../board-files.ts';
@@ -164,10 +165,7 @@ export function boardSaver(options: SavingOptions) {
   ): Promise<Autosaved> {
     const autosave = autosaveFile(profile);
     const { file } = board;
-    const isKept = await requireKept(profile).then(
-      () => true,
-      () => false,
-    );
+    const isKept = await succeeds(requireKept(profile));
     if (news) takeNews(board, news);
     const { revisions } = board;
     const isWork = behind(board) === 'work';

@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { type FileVersion, keyOf, versionOf } from '../../core/file-version.ts';
+import { succeeds } from '../../model/succeeds.ts';
 
 /** Every process may open so many files, and needs some for other work. */
 const most = 1000;
@@ -37,10 +38,7 @@ export async function holdFile(original: FileVersion): Promise<void> {
   const copies = [...held.values()].filter((each) => each.isCopy).length;
   const isCheap = copies < mostCopies && Number.parseInt(original.version ?? '', 10) <= largestCopy;
   const way = isCheap ? constants.COPYFILE_FICLONE : constants.COPYFILE_FICLONE_FORCE;
-  const isCopy = await copyFile(original.path, copy, constants.COPYFILE_EXCL | way).then(
-    () => true,
-    () => false,
-  );
+  const isCopy = await succeeds(copyFile(original.path, copy, constants.COPYFILE_EXCL | way));
   const file = await promisify(open)(isCopy ? copy : original.path, 'r').catch(() => undefined);
   // What is open stays until it is closed.
   await rm(copy, { force: true }).catch(() => {});

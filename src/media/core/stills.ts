@@ -9,6 +9,7 @@ import pLimit from 'p-limit';
 import type { Metadata, Sharp } from 'sharp';
 import { onDrivesOf } from '../../core/drives.ts';
 import type { Rect } from '../../model/scene.ts';
+import { succeeds } from '../../model/succeeds.ts';
 import { frameAt } from '../frame-at.ts';
 import { mostPixels, pixelsOf } from '../resource-policy.ts';
 import { copyToCut, cutOut } from './picture-part.ts';
@@ -167,10 +168,7 @@ export function stillStore(folder: string): Stills {
 /** Is the still there? It then counts as just used. */
 async function isUsed(file: string): Promise<boolean> {
   const now = new Date();
-  return utimes(file, now, now).then(
-    () => true,
-    () => false,
-  );
+  return succeeds(utimes(file, now, now));
 }
 
 /** The frame of a moving picture that shows `time` milliseconds after it began. */

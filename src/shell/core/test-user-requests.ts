@@ -7,6 +7,7 @@ import type { ServiceAddress } from '../../cloud/core/service-address.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { answerActions, askPage } from '../../core/answers.ts';
 import { spoken } from '../../core/file-failure.ts';
+import { succeeds } from '../../model/succeeds.ts';
 import type { Host } from '../../platform/host.ts';
 import { testUserHost, type View } from '../../test-users/core/test-user-host.ts';
 import { infoFile, type ViewMessage, viewProcesses } from '../../test-users/core/view-process.ts';
@@ -75,10 +76,7 @@ export function answerTestUserRequests(parts: Parts): { started(): void } {
 
   async function take(message: ViewMessage): Promise<void> {
     if (message.type === 'test-view-auth') {
-      const isIn = await signIn(message.token).then(
-        () => true,
-        () => false,
-      );
+      const isIn = await succeeds(signIn(message.token));
       // Also after a failure, which the page then shows.
       tell(boardBridge.onTestUserIdentity, null);
       if (isIn) await openBoard(message.boardId);

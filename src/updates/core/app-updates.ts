@@ -3,6 +3,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
+import { succeeds } from '../../model/succeeds.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import type { UpdateState } from '../update.ts';
 import type { Updater } from './updater.ts';
@@ -73,10 +74,7 @@ export function appUpdates(options: Options) {
   async function install(from: HostWindow, isHome: boolean): Promise<UpdateState> {
     if (!updater || state.status !== 'ready') return state;
     if (isHome) {
-      const isSaved = await prepareHomeInstall().then(
-        () => true,
-        () => false,
-      );
+      const isSaved = await succeeds(prepareHomeInstall());
       if (!isSaved) return set({ message: 'Could not save your board. Keep editing and try again.' });
     }
     const before = await isBusy();

@@ -1,6 +1,7 @@
 // The clipboard and the screen: what is pasted or snipped comes onto the board, and media are copied from it.
 
 import type { Result } from '../../../bridge/bridge.ts';
+import { succeeds } from '../../../model/succeeds.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
@@ -20,7 +21,7 @@ async function paste(files?: string[]): Promise<void> {
   requireEdit();
   const [isHere, isLeft] = [thisBoard(), selectionLeft()];
   // What is being copied is what is meant. Where that fails, the user has been told so.
-  const isCopied = !copying || (await copying.then(() => true).catch(() => false));
+  const isCopied = !copying || (await succeeds(copying));
   if (!isCopied) return;
   const pasted = await call(board.paste(files));
   if (!pasted) return;

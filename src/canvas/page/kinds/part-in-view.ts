@@ -3,6 +3,7 @@
 
 import { alphaLocalPoint } from '../../../model/alpha-hit.ts';
 import type { Asset, Item, Rect, Size } from '../../../model/scene.ts';
+import { succeeds } from '../../../model/succeeds.ts';
 import { atRest } from '../../../page/frames.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { around, camera } from '../board/camera.ts';
@@ -60,10 +61,7 @@ export class PartInView {
     const href = loadable(`${this.#url}?part=${x},${y},${w},${h}&fit=${Math.ceil(Math.max(w, h) * detail)}`);
     const picture = svgNode('image', { x, y, width: w, height: h, preserveAspectRatio: 'none', href }) as Picture;
     this.#isLoading = true;
-    const isThere = await picture.decode().then(
-      () => true,
-      () => false,
-    );
+    const isThere = await succeeds(picture.decode());
     this.#isLoading = false;
     if (!this.hasLooked) budget.schedule();
     this.hasLooked = true;

@@ -1,13 +1,6 @@
 // The style sheet of emoji, with their font, comes with the first of them.
 
+import { once } from '../../../model/once.ts';
 import { laterStyle } from '../../../page/later.ts';
 
-let style: Promise<void> | undefined;
-
-export function emojiStyle(): Promise<void> {
-  style ??= laterStyle('emoji').catch((error) => {
-    style = undefined;
-    throw error;
-  });
-  return style;
-}
+export const emojiStyle = once(() => laterStyle('emoji'));

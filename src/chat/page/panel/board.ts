@@ -7,6 +7,7 @@ import { reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { trays } from '../../../canvas/page/view/focus.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { isolated } from '../../../model/isolated.ts';
+import { succeeds } from '../../../model/succeeds.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { isKeyboardFree } from '../../../page/keyboard.ts';
@@ -128,10 +129,7 @@ async function open(): Promise<void> {
     openBoardChat();
     return;
   }
-  const isSignedIn = await readInbox().then(
-    () => true,
-    () => false,
-  );
+  const isSignedIn = await succeeds(readInbox());
   const isReady = await prepare();
   openBoardChat();
   if (isReady) navigate({ isListOpen: true });
