@@ -1,5 +1,7 @@
 // A report about the application: a bug, or a wish.
 
+import { byteLimit } from '../model/byte-limit.ts';
+
 /** Where the application runs. */
 export type Platform = { appVersion: string; platform: string; os: string; arch: string };
 export type BugReport = {
@@ -11,6 +13,8 @@ export type BugReport = {
 };
 
 export const limits = { description: 6000, screenshot: 2_800_000, file: 12 * 1024 * 1024 };
+export const noDescription = `Describe what happened (up to ${limits.description.toLocaleString('en')} characters).`;
+export const largeImage = `Choose an image under ${byteLimit(limits.file)}.`;
 
 export const isScreenshot = (value: unknown): value is string =>
   typeof value === 'string' &&

@@ -14,7 +14,7 @@ export const TABLE_LIMIT = 32;
 export const TABLE_BYTES = 1_900_000;
 export const columnLimit = 40;
 export const rowLimit = 1000;
-export const fullTable = 'This table already has 1,000 records.';
+export const fullTable = `This table already has ${rowLimit.toLocaleString('en')} records.`;
 export const sectionLimit = 100;
 export const cellTextLimit = 10_000;
 

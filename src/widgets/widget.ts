@@ -16,7 +16,7 @@ export function validate(value: unknown): Widget {
   const { version, html, css, js, presentation } = Object(value) as Record<string, unknown>;
   if (version !== 1) throw new Error('Unsupported widget.');
   if (!isCode(html) || !isCode(css) || !isCode(js))
-    throw new Error('Widget code must be under 100,000 characters per editor.');
+    throw new Error(`Widget code must be under ${limits.widgetPart.toLocaleString('en')} characters per editor.`);
   if (presentation !== undefined && presentation !== 'content' && presentation !== 'frame')
     throw new Error('Invalid widget appearance.');
   return { version, html, css, js, ...(presentation && { presentation }) };

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { readWithin } from '../../core/within.ts';
 import { pictureSides } from '../../media/picture-sides.ts';
 import { pictureType } from '../../media/picture-type.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import type { Clipboard } from '../../platform/host.ts';
 import { isPictureName } from '../naming.ts';
 
@@ -44,7 +45,7 @@ export async function localPreview(file: string): Promise<string | undefined> {
 export async function pastedUpload<T>(clipboard: Clipboard, run: (files: string[]) => Promise<T>): Promise<T> {
   const picture = (await clipboard.read()).map((item) => item.get('image/png')).find((bytes) => bytes?.length);
   if (!picture) throw new Error('Copy an image first.');
-  if (picture.length > largest) throw new Error('Paste an image smaller than 20 MB.');
+  if (picture.length > largest) throw new Error(`Paste an image smaller than ${byteLimit(largest)}.`);
   const folder = await mkdtemp(join(tmpdir(), 'quillfen-chat-'));
   try {
     const file = join(folder, 'Pasted image.png');

@@ -18,6 +18,7 @@ import type { Access } from '../../boards/board-files.ts';
 import { growth, isTooLarge } from '../../boards/full-boards.ts';
 import { boardIsFull } from '../../cloud/routes.ts';
 import { accepted, carriedOutAgain } from '../../model/accepted.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import { type Change, compare, type Identified, type Shared, shared } from '../../model/changes.ts';
 import { isList, isOneOf, isText } from '../../model/reading.ts';
 import { Recent } from '../../model/recent.ts';
@@ -223,7 +224,7 @@ export class Store {
     const known = media.find((medium) => medium.id === id);
     if (known && known.hash !== digest) throw new Error('Conflicting asset ID.');
     if (!known && sizeOf(media) + bytes.length > mostBytes)
-      throw new Error('This test board has reached its 2 GB storage limit.');
+      throw new Error(`This test board has reached its ${byteLimit(mostBytes)} storage limit.`);
     this.#keep(digest, bytes);
     if (known) return;
     this.#database.run(

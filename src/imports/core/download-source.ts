@@ -6,6 +6,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { OnProgress } from '../../bridge/progress.ts';
 import { fileFailure } from '../../core/file-failure.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import {
   beginsAsMedium,
   mayDownloadFrom,
@@ -41,7 +42,7 @@ export async function downloadSource(
   const signal = AbortSignal.timeout(longest);
   const link = source.url.trim();
   const answer = await request(fetcher, { ...source, url: link }, signal);
-  const tooLarge = (): Error => new Error('Shared imports are limited to 512 MB.');
+  const tooLarge = (): Error => new Error(`Shared imports are limited to ${byteLimit(largestFile)}.`);
   let path: string | undefined;
   try {
     const { name, extension } = sharedFile(answer.headers, link);

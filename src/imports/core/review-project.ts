@@ -6,6 +6,7 @@ import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OnProgress } from '../../bridge/progress.ts';
 import { spoken } from '../../core/file-failure.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import { isolated } from '../../model/isolated.ts';
 import type { VideoQuality } from '../acquisition-policy.ts';
 import { bytesInLabel, type DownloadOption, type FileReview, FileReviewError, reviewChoice } from '../file-policy.ts';
@@ -68,7 +69,7 @@ async function downloadAll(project: Project, dir: string): Promise<ImportedProje
     const { name, relativePath, url: source } = asset;
     try {
       if ((await stagedBytes(dir)) >= largestStaging)
-        throw new Error('Staged imports reached 1.5 GB; remaining files were not imported.');
+        throw new Error(`Staged imports reached ${byteLimit(largestStaging)}; remaining files were not imported.`);
       answer.files.push(await project.save(asset));
     } catch (error) {
       if (error instanceof FileReviewError) answer.deferred.push({ ...error.review, relativePath });
@@ -123,9 +124,11 @@ class Project {
         },
         watch({ received, size }) {
           const bytes = Math.max(received, size);
-          if (staged + bytes > largestStaging) throw new Error('Staged project imports reached1.5 GB.');
+          if (staged + bytes > largestStaging)
+            throw new Error(`Staged project imports reached${byteLimit(largestStaging)}.`);
           if (!allowLarge && bytes > large) throw new FileReviewError(name, url, bytes);
-          if (bytes > largestFile) throw new Error('Frame.io original exceeds the 512 MB per-file limit.');
+          if (bytes > largestFile)
+            throw new Error(`Frame.io original exceeds the ${byteLimit(largestFile)} per-file limit.`);
           progress?.({ stage: `Downloading ${isolated(name)}`, loaded: received, total: size });
         },
         longest: longestDownload,

@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OnProgress } from '../../bridge/progress.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import {
   type CommentRow,
   type FrameRate,
@@ -110,7 +111,7 @@ function original(
       begin,
       watch({ name, received, size }) {
         if (!extensions.includes(extensionOf(name)) || Math.max(received, size) > largestFile)
-          throw new Error('Use an MP4/MOV video up to 512 MB.');
+          throw new Error(`Use an MP4/MOV video up to ${byteLimit(largestFile)}.`);
         onProgress?.({ stage: 'Downloading', loaded: received, total: size });
       },
       longest: longestDownload,

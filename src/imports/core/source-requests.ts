@@ -7,6 +7,7 @@ import type { OpenBoard } from '../../boards/core/open-board.ts';
 import type { ImportProgress, OnProgress } from '../../bridge/progress.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
+import { byteLimit } from '../../model/byte-limit.ts';
 import { isText } from '../../model/reading.ts';
 import { sharedLinkHosts } from '../hosts.ts';
 import type { ImportRequests } from '../requests.ts';
@@ -60,7 +61,7 @@ export function sourceImports(setting: SourceSetting): SourceAnswers {
     async source({ source, progressId }) {
       if ((await stagedBytes(folder)) > largestStaging)
         throw new Error(
-          'Temporary imports have reached 1.5 GB. Finish saving this board and restart to clear completed imports before importing more. Unsaved media is preserved.',
+          `Temporary imports have reached ${byteLimit(largestStaging)}. Finish saving this board and restart to clear completed imports before importing more. Unsaved media is preserved.`,
         );
       const board = editable();
       const { provider, url } = source ?? {};

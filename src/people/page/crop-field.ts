@@ -1,5 +1,6 @@
 // The profile's picture: chosen from a file, moved and zoomed until the face is where it should be.
 
+import { byteLimit } from '../../model/byte-limit.ts';
 import type { Point } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
 import { whileHeld } from '../../page/held.ts';
@@ -67,7 +68,7 @@ export function cropField(avatar: string): CropField {
     if (!chosen) return;
     const mine = ++choice;
     try {
-      if (chosen.size > largestFile) throw new Error('Choose an image smaller than 5 MB.');
+      if (chosen.size > largestFile) throw new Error(`Choose an image smaller than ${byteLimit(largestFile)}.`);
       const decoded = await createImageBitmap(chosen).catch((cause) => {
         throw new Error('Choose a PNG, JPEG or WebP image.', { cause });
       });

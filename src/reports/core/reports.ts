@@ -8,7 +8,7 @@ import { ask } from '../../cloud/core/ask.ts';
 import type { Handlers } from '../../core/answers.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import { isScreenshot, limits, type Platform, type ReportActions } from '../report.ts';
+import { isScreenshot, largeImage, limits, noDescription, type Platform, type ReportActions } from '../report.ts';
 import { reportRoutes } from '../routes.ts';
 import { screenshotOf } from './screenshot.ts';
 
@@ -36,13 +36,13 @@ export function reportActions({ api, dialogs, canvas }: Parts): Handlers<ReportA
       if (!file) return null;
       return onDrivesOf([file], async () => {
         const found = await stat(file);
-        if (!found.isFile() || found.size > limits.file) throw new Error('Choose an image under 12 MB.');
+        if (!found.isFile() || found.size > limits.file) throw new Error(largeImage);
         return screenshotOf(await readFile(file));
       });
     },
     async submit({ id, description, screenshot }) {
       if (typeof description !== 'string' || !description.trim() || description.length > limits.description)
-        throw new Error('Describe what happened (up to 6,000 characters).');
+        throw new Error(noDescription);
       if (screenshot && !isScreenshot(screenshot)) throw new Error('Screenshot is invalid or too large.');
       const report = { id, description: description.trim(), screenshot: screenshot || null, ...platform() };
       return ask(api, reportRoutes.send, { body: report });

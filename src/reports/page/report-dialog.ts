@@ -5,7 +5,7 @@ import { openDialog } from '../../page/dialog.ts';
 import { hearDrag, make } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
 import { attempt, call } from '../../page/results.ts';
-import { limits } from '../report.ts';
+import { largeImage, limits } from '../report.ts';
 
 const types = [
   ['Bug', 'bug'],
@@ -66,7 +66,7 @@ export function openReport(context = ''): void {
 
   const take = async (file: File | undefined): Promise<void> => {
     if (!file || !pictures.test(file.type)) throw new Error('Paste or drop an image.');
-    if (file.size > limits.file) throw new Error('Choose an image under 12 MB.');
+    if (file.size > limits.file) throw new Error(largeImage);
     const address = await dataUrl(file).catch((cause) => {
       throw new Error('Could not read image.', { cause });
     });

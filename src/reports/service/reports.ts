@@ -6,7 +6,7 @@ import { member } from '../../cloud/service/guards.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
-import { isScreenshot, limits } from '../report.ts';
+import { isScreenshot, limits, noDescription } from '../report.ts';
 import { reportRoutes } from '../routes.ts';
 
 const short = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 100) : '');
@@ -22,7 +22,7 @@ export const reports: Subject = {
         if (typeof id !== 'string' || !/^[\da-f-]{36}$/i.test(id))
           throw new Refusal(400, 'This report has no valid id.');
         if (typeof description !== 'string' || !description.trim() || description.length > limits.description)
-          throw new Refusal(400, 'Describe what happened (up to 6,000 characters).');
+          throw new Refusal(400, noDescription);
         if (screenshot !== null && !isScreenshot(screenshot))
           throw new Refusal(400, 'Screenshot is invalid or too large.');
         const words = `${id}.json`;

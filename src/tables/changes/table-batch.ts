@@ -56,7 +56,7 @@ export function compileTableBatch(
   newId: NewId,
 ): TableBatch {
   assertBatchEnvelope(request);
-  demand(catalog.length + request.tables.length <= TABLE_LIMIT, 'Use at most 32 tables.');
+  demand(catalog.length + request.tables.length <= TABLE_LIMIT, `Use at most ${TABLE_LIMIT} tables.`);
   const aliases: Aliases = { tables: new Map(), columns: new Map(), records: new Map() };
   const names = new Set(catalog.map(({ name }) => name.trim().toLowerCase()));
   const drafts = request.tables.map((table) => readTable(table, request.timeZone, names, aliases, newId));

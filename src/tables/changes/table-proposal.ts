@@ -73,7 +73,7 @@ function addColumn(
     throw new Error(
       `${place}: A column named ${name} already exists. Use table-update-column with its stable ID; the primary Name text field is automatic.`,
     );
-  if (table.columns.length >= columnLimit) throw new Error('Up to 40 columns are supported.');
+  if (table.columns.length >= columnLimit) throw new Error(`Up to ${columnLimit} columns are supported.`);
   const column: Column = { ...(settings as Partial<Column>), id: newId(), name, type };
   if (optionTypes.has(type)) column.options = (options as Column['options']) ?? column.options ?? [];
   table.columns.push(column);
@@ -131,7 +131,7 @@ function updateColumn(table: Table, { id, column: patch }: Fields) {
 }
 
 function addRow(table: Table, { values, sectionId }: Fields, { members, newId }: Means) {
-  if (table.rows.length >= rowLimit) throw new Error('Up to 1,000 rows are supported.');
+  if (table.rows.length >= rowLimit) throw new Error(`Up to ${rowLimit.toLocaleString('en')} rows are supported.`);
   const row: Row = { id: newId(), values: {} };
   for (const [name, value] of Object.entries(fields(values))) {
     const column = table.columns.find((column) => column.name === name);

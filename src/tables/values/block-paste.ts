@@ -27,7 +27,7 @@ export function pasteBlock(
   const rows = new Map(copy.rows.map((row) => [row.id, row]));
   const targets = rowIds.slice(startRow, startRow + block.length).map((id) => rows.get(id));
   const missing = block.length - targets.length;
-  if (copy.rows.length + missing > rowLimit) throw new Error('Table limit: 1000 rows.');
+  if (copy.rows.length + missing > rowLimit) throw new Error(`Table limit: ${rowLimit} rows.`);
   for (let added = 0; added < missing; added++) {
     const row: Row = { id: newId(), values: {} };
     copy.rows.push(row);

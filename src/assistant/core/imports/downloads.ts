@@ -24,6 +24,7 @@ import { docsHost, driveHost, mailHost, reviewHost, sharedLinkHosts, shortReview
 import { normalizeLink } from '../../../imports/project-links.ts';
 import { longestName, sentName } from '../../../imports/shared-file.ts';
 import type { Failure } from '../../../imports/walk.ts';
+import { byteLimit } from '../../../model/byte-limit.ts';
 import { decoded } from '../../../model/decoded.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { demand, fields, isOneOf } from '../../../model/reading.ts';
@@ -96,7 +97,10 @@ export function downloader({ api, shares, dir, progress, network }: DownloadSett
       const watch = (loaded: number): void => {
         report(loaded);
         requireSize(loaded);
-        demand(staged + loaded <= largestStaging, 'Staged project imports reached 1.5 GB; this download was stopped.');
+        demand(
+          staged + loaded <= largestStaging,
+          `Staged project imports reached ${byteLimit(largestStaging)}; this download was stopped.`,
+        );
       };
       const path = join(dir, randomUUID() + extension);
       if (await onDrivesOf([path], () => saveBody(path, body, watch))) return { files: [{ path, name }], failures: [] };
@@ -198,7 +202,7 @@ export function downloader({ api, shares, dir, progress, network }: DownloadSett
   return download;
 }
 
-const tooLarge = 'This file exceeds the 512 MB import limit.';
+const tooLarge = `This file exceeds the ${byteLimit(largestFile)} import limit.`;
 const mailAddress = `https://${mailHost}/attachment`;
 
 const isGoogle = ({ hostname }: URL): boolean => hostname === driveHost || hostname === docsHost;

@@ -2,6 +2,7 @@
 
 import { stat } from 'node:fs/promises';
 import type { ReadUnseen } from '../../../media/core/unseen-reader.ts';
+import { byteLimit } from '../../../model/byte-limit.ts';
 import { demand } from '../../../model/reading.ts';
 import type { PdfContent } from '../../pdf-content.ts';
 
@@ -11,7 +12,7 @@ export const pdfInspector =
   (read: ReadUnseen) =>
   async (path: string): Promise<PdfContent> => {
     const { size } = await stat(path);
-    demand(size <= largest, 'PDF inspection exceeds64 MB; links were not silently skipped.');
+    demand(size <= largest, `PDF inspection exceeds${byteLimit(largest)}; links were not silently skipped.`);
     return (await read(path, {
       page: 'pdf-reader',
       work: 'inspectProjectPdf',

@@ -8,6 +8,7 @@ import type { FileReview } from '../../../imports/file-policy.ts';
 import { FileReviewError } from '../../../imports/file-policy.ts';
 import { mailHost } from '../../../imports/hosts.ts';
 import { isMeetingLink } from '../../../imports/project-links.ts';
+import { byteLimit } from '../../../model/byte-limit.ts';
 import { decoded } from '../../../model/decoded.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { demand } from '../../../model/reading.ts';
@@ -74,7 +75,7 @@ export function importRun(asked: Asked) {
     try {
       demand(
         (await stagedBytes(dir)) <= largestStaging,
-        'Staged project imports reached 1.5 GB. Save the board before importing more.',
+        `Staged project imports reached ${byteLimit(largestStaging)}. Save the board before importing more.`,
       );
       progress({ stage: `Importing ${isolated(name)}` });
       const found = await asked.download(ticket, policy);

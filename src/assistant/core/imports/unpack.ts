@@ -10,6 +10,7 @@ import { discard } from '../../../core/drives.ts';
 import { saveBody } from '../../../imports/core/save-body.ts';
 import { largestFile, largestStaging, stagedBytes } from '../../../imports/core/share-page.ts';
 import { FileReviewError } from '../../../imports/file-policy.ts';
+import { byteLimit } from '../../../model/byte-limit.ts';
 import { demand } from '../../../model/reading.ts';
 import { isSystemFile, largeFile, type StagedFile, stagedExtension } from './staging.ts';
 
@@ -31,7 +32,10 @@ export async function unpack(
     const total = packed.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0);
     if (!allowLarge && packed.some(({ entry }) => entry.uncompressedSize > largeFile))
       throw new FileReviewError('Shared folder originals', source, total);
-    demand((await stagedBytes(dir)) + total <= largestStaging, 'Staged project imports reached 1.5 GB.');
+    demand(
+      (await stagedBytes(dir)) + total <= largestStaging,
+      `Staged project imports reached ${byteLimit(largestStaging)}.`,
+    );
     for (const { entry, path } of packed) {
       const name = path.at(-1)!;
       if (isSystemFile(name)) continue;

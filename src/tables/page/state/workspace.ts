@@ -326,7 +326,7 @@ export class TableWorkspace {
     timeZone = localZone(),
   ): Promise<WorkspaceState | undefined> {
     await this.open();
-    if (this.#tables.order.length >= TABLE_LIMIT) throw new Error('Use at most 32 tables.');
+    if (this.#tables.order.length >= TABLE_LIMIT) throw new Error(`Use at most ${TABLE_LIMIT} tables.`);
     const { completion } = await this.commit(new Map([[id, blankTable(id, name, timeZone)]]));
     return (await completion) ? this.load(id) : undefined;
   }
