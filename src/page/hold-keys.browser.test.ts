@@ -1,18 +1,32 @@
 import { expect, test } from 'vitest';
-import { openPage } from '../../tests/page.ts';
+import { openPage, prepare } from '../../tests/page.ts';
 
 declare const keys: typeof import('./hold-keys.ts');
 declare const clipboard: typeof import('./copy-in-turn.ts');
+declare const told: unknown[];
 
 const markup = `<input class="field"><textarea class="field"></textarea>
   <div class="field" contenteditable="plaintext-only"></div>`;
 const page = await openPage(import.meta.url, { keys: './hold-keys.ts', clipboard: './copy-in-turn.ts' }, { markup });
 
-test('what is typed into a field while keys are held is written as it would have been', async () => {
+await prepare(page, () => Object.assign(globalThis, { told: [] }));
+
+test('what is typed into a field while keys are held is written and told as it would have been', async () => {
   const typed = 'b d ArrowLeft c Home a End x y ArrowLeft ArrowLeft Delete End Backspace e'.split(' ');
   for (const field of await page.locator('.field').all()) {
     const text = () => field.evaluate((it: HTMLInputElement) => it.value ?? it.textContent);
+    await field.evaluate((it) => {
+      for (const type of ['keydown', 'beforeinput', 'input'])
+        it.addEventListener(type, (event) => {
+          const { key, inputType, data } = event as InputEvent & KeyboardEvent;
+          told.push([type, key, inputType, data]);
+        });
+    });
     await field.focus();
+    for (const key of typed) await page.keyboard.press(key);
+    const usual = await page.evaluate(() => told.splice(0));
+    await field.fill('');
+    await page.evaluate(() => told.splice(0));
     await page.evaluate(() => {
       void keys.holdKeys(new Promise((done) => addEventListener('end', done, { once: true })), 60_000);
     });
@@ -20,6 +34,7 @@ test('what is typed into a field while keys are held is written as it would have
     expect(await text()).toBe('');
     await page.evaluate(() => dispatchEvent(new Event('end')));
     await expect.poll(text).toBe('abcde');
+    expect(await page.evaluate(() => told.splice(0))).toEqual(usual);
   }
 });
 

@@ -143,17 +143,26 @@ export function press(event: KeyboardEvent): boolean {
   const to = document.activeElement;
   if ((ctrlKey || metaKey || altKey) && !event.getModifierState('AltGraph')) return !to?.matches(':read-write');
   const step = steps[key];
+  const [command, inputType] = edits[key] ?? ([...key].length === 1 ? ['insertText', 'insertText'] : []);
   if (to instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) to.click();
   else if (key === 'Enter' && to instanceof HTMLInputElement) to.form?.requestSubmit(submitOf(to.form));
   else if (key === 'Escape') to?.closest('dialog')?.requestClose();
-  else if (key === 'Enter') document.execCommand('insertLineBreak');
-  else if (key === 'Backspace') document.execCommand('delete');
-  else if (key === 'Delete') document.execCommand('forwardDelete');
   else if (step) getSelection()?.modify(event.shiftKey ? 'extend' : 'move', ...step);
-  else if ([...key].length === 1) document.execCommand('insertText', false, key);
-  else return false;
+  else if (!command) return false;
+  else {
+    const data = command === 'insertText' ? key : null;
+    const before = new InputEvent('beforeinput', { inputType, data, bubbles: true, cancelable: true });
+    if (to?.dispatchEvent(before)) document.execCommand(command, false, key);
+  }
   return true;
 }
+
+/** What a key does to a text, and how the browser tells of it beforehand, unless a script asks for it. */
+const edits: Readonly<Record<string, readonly [command: string, inputType: string]>> = {
+  Enter: ['insertLineBreak', 'insertLineBreak'],
+  Backspace: ['delete', 'deleteContentBackward'],
+  Delete: ['forwardDelete', 'deleteContentForward'],
+};
 
 /** Of the caret. */
 const steps: Readonly<Record<string, readonly [direction: string, by: string]>> = {

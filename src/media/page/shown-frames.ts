@@ -71,14 +71,20 @@ const isBeginKnown = ({ currentSrc }: HTMLVideoElement): boolean => begins.has(c
 
 /** For a player that has left the beginning before it told of it: another one looks. */
 export async function findBegin(player: HTMLVideoElement): Promise<void> {
-  const { currentSrc, crossOrigin } = player;
+  const { currentSrc } = player;
   if (!currentSrc || isBeginKnown(player) || !('requestVideoFrameCallback' in player)) return;
+  const scout = await scoutOf(player);
+  if (!begins.has(currentSrc)) begins.set(currentSrc, 0);
+  closePlayer(scout);
+}
+
+/** Another player of the same film, which nobody sees, as soon as it has its first frame. */
+export async function scoutOf({ currentSrc, crossOrigin }: HTMLVideoElement): Promise<HTMLVideoElement> {
   const scout = document.createElement('video');
   followFrames(scout, true);
   Object.assign(scout, { muted: true, crossOrigin, preload: 'auto', src: currentSrc });
   await heard(scout, 'frame', patience);
-  if (!begins.has(currentSrc)) begins.set(currentSrc, 0);
-  closePlayer(scout);
+  return scout;
 }
 
 /** Resolves when the player tells that, or after so many milliseconds. */

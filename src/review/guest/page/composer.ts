@@ -9,7 +9,7 @@ import { keep, kept } from '../../../page/storage.ts';
 import { type Line, linesOf } from '../../links/threads.ts';
 import { draftsAt } from '../../page/drafts.ts';
 import { draw as drawOn, isDrawing, lines, linesChanged, setLines } from './ink.ts';
-import { moved, pause, playhead } from './playback.ts';
+import { destination, moved, pause, playhead, underWay } from './playback.ts';
 import { choose, file, fileShown, nameFirst, say, shown, threads } from './review.ts';
 import { canDraw, surfaceChanged, video } from './stage.ts';
 
@@ -20,8 +20,8 @@ const name = (): HTMLInputElement => byId('name');
 const drafts = draftsAt<Draft>(`drafts ${location.pathname}`);
 const nameKey = 'review-guest';
 
-/** Where the comment goes. It follows the playhead until something has been written or drawn. */
-let place: { start: number; end: number | null } = { start: 0, end: null };
+/** Where the comment goes. It follows the playhead until something has been written or drawn, and the film `comes` to rest. */
+let place: { start: number; end: number | null; comes?: object | undefined } = { start: 0, end: null };
 /** The comment is about a stretch that ends at the playhead. */
 let isOpenEnded = false;
 /** A repeat after a lost answer has the same one. */
@@ -31,8 +31,9 @@ const hasBegun = (): boolean => !!field().value.trim() || lines.length > 0;
 
 function follow(): void {
   if (!video) place = { start: 0, end: null };
-  else if (isOpenEnded) place = { start: place.start, end: playhead() > place.start ? playhead() : null };
-  else if (!hasBegun() && place.end === null) place = { start: playhead(), end: null };
+  else if (isOpenEnded) place = { start: place.start, end: destination() > place.start ? destination() : null };
+  else if ((!hasBegun() || place.comes) && place.end === null)
+    place = { start: destination(), end: null, comes: underWay() };
 }
 
 function draw(): void {

@@ -11,6 +11,8 @@ import { findBrowser } from '../../../platform/find-browser.ts';
 import type { Thread } from '../../links/threads.ts';
 import { reviewRoutes } from '../../routes.ts';
 
+declare const times: readonly number[];
+
 let service: TestService;
 let mara: TestMember;
 let browser: Browser;
@@ -91,10 +93,23 @@ test.each([
   await page.mouse.click(x + width * 0.4, y + height / 2);
   await expect.poll(() => shownNumber(page)).not.toBe(0);
   const from = await shownNumber(page);
+  await page.evaluate(() => {
+    const video = document.querySelector('video')!;
+    const times: number[] = [];
+    const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
+      times.push(mediaTime);
+      video.requestVideoFrameCallback(next);
+    };
+    video.requestVideoFrameCallback(next);
+    Object.assign(globalThis, { times });
+  });
   for (let step = 1; step < 5; step++) {
     await page.keyboard.press('ArrowRight');
     await expect.poll(() => shownNumber(page)).toBe((from + step) % countedFrames);
   }
+  // The picture never goes back, also not to see how long a frame is.
+  const seen = await page.evaluate(() => times);
+  expect(seen).toEqual(seen.toSorted((a, b) => a - b));
   await post(page, 'This edge.');
   const [{ time } = { time: 0 }] = await threads();
   expect(Math.round((time * film.rate[0]) / film.rate[1]) % countedFrames).toBe((from + 4) % countedFrames);
@@ -109,7 +124,6 @@ test.each([
   const strokes = () => page.locator('.ink path').count();
   for (let frame = 0; frame < 30; frame++) {
     await expect.poll(() => shownNumber(page)).toBe(frame);
-    // With his first step, the page looks at the frames around it.
     if (frame % 3 === 2) {
       await page.click('#draw');
       const { x, y, width, height } = (await page.locator('#picture').boundingBox())!;

@@ -1,10 +1,10 @@
 // Playing a video and going through it frame by frame, with what was said and drawn as marks above its timeline.
 
 import { framePlayer, playerNews } from '../../../media/page/frame-player.ts';
-import { followFrames, frameLength } from '../../../media/page/shown-frames.ts';
+import { followFrames, frameLength, scoutOf } from '../../../media/page/shown-frames.ts';
 import { frameRates, timeLabel } from '../../../media/time.ts';
 import { announcement, hearAll } from '../../../page/announcement.ts';
-import { byId } from '../../../page/elements.ts';
+import { byId, closePlayer } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { keepIcon } from '../../../page/icons.ts';
 import type { Entry } from '../../markers.ts';
@@ -21,40 +21,34 @@ function fps(): number {
   const length = video ? frameLength(video) : 1 / 24;
   return frameRates.reduce((best, rate) => (Math.abs(1 / rate - length) < Math.abs(1 / best - length) ? rate : best));
 }
-/** Such frames were seen. */
-let isMeasured = false;
-
 const frames = framePlayer({ player: () => video, fps, moved: () => moved.tell() });
-export const { duration, frame, playhead, pause } = frames;
+export const { duration, frame, playhead, destination, underWay, pause } = frames;
 
 // A browser that refuses shows it: the button still says "Play".
 const toggle = (): Promise<void> => frames.toggle().catch(() => {});
 
-let stepping: Promise<void> | undefined;
+/** Two frames that follow each other were seen, or are looked for. */
+let measured: Promise<void> | undefined;
 
 /** To the next frame (1), or the one before (-1). */
 async function step(by: 1 | -1): Promise<void> {
   pause();
-  stepping ??= isMeasured ? undefined : measure().finally(() => (stepping = undefined));
-  if (stepping) await stepping;
+  await (measured ??= measure(video!));
   frames.step(by);
 }
 
-/** Looks for frames that follow each other. Each look may take long, where a film has few whole frames. */
-async function measure(): Promise<void> {
-  const player = video;
-  const back = frames.destination();
+/** Looks for them at the film's beginning, in a player that nobody sees. */
+async function measure(film: HTMLVideoElement): Promise<void> {
+  const player = await scoutOf(film);
+  const { seek, arrived, frame } = framePlayer({ player: () => player, fps, moved() {} });
   const look = async (time: number): Promise<number> => {
-    if (player === video) frames.seek(time);
-    await frames.arrived();
+    seek(time);
+    await arrived();
     return frame().begin;
   };
-  const first = await look(Math.max(0, Math.min(back, (duration() ?? 0) - 0.2)));
-  const next = await look(first + 1 / 24);
   // At 50 and more frames a second, there is one between them.
-  await look((first + next) / 2);
-  await look(back);
-  isMeasured = player === video;
+  await look((await look(1 / 24)) / 2);
+  closePlayer(player);
 }
 
 /** Shows the moment of a thread, and chooses it if it is a comment. */
@@ -72,8 +66,10 @@ export function jumpTo(id: string): void {
 function follow(player: HTMLVideoElement): void {
   for (const type of playerNews) player.addEventListener(type, () => player === video && moved.tell());
   player.addEventListener('pause', () => player === video && frames.stay());
-  isMeasured = false;
-  player.addEventListener('frame', () => (isMeasured ||= player === video && !player.paused));
+  measured = undefined;
+  player.addEventListener('frame', () => {
+    if (player === video && !player.paused) measured ??= Promise.resolve();
+  });
   followFrames(player, true);
 }
 
