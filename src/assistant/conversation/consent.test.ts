@@ -24,6 +24,9 @@ test.each([
   ['Add the attachments of Ilse’s mail and don’t change the notes', true],
   ['Find Ilse’s mail without the board', true],
   ['From my mail, don’t take anything', false],
+  ['Use the pictures in Ilse’s mail', true],
+  ['Open the mailbox picture', false],
+  ['Show the “Mail” column in the table', false],
   ['Look at the board, don’t open my mail', false],
   ['Schau meine Mails und Notizen nicht an', false],
 ])('“%s” opens Gmail: %s', (text, isOpen) => expect(opens('Gmail', [text])).toBe(isOpen));

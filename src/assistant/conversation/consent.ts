@@ -26,7 +26,7 @@ export type Agreed = Map<string, number>;
 
 const word = (words: string, others = ''): RegExp => new RegExp(`(?<!\\p{L})(?:${words})${others}`, 'iu');
 const latinLooks =
-  '(?<=\\S\\s)(?:from|aus)(?!\\p{L})[^\\0]*\\0|attach|download|anhang|anhäng|read|search|find|found|check|look|open|show|bring|fetch|import|list|summar|(?:see|get|go|any|did|has|what|which|who|when|where)(?!\\p{L})|lies|lese|such|schau|sieh|zeig|hol|öffne|steh|lis|cherch|trouv|regard|ouvr|lee|busc|mira|abr|legg|cerc|guard|apri|чита|прочит|най|посмотр|откр';
+  '(?<=\\S\\s)(?:from|in|aus|im)(?!\\p{L})[^\\0]*\\0|attach|download|anhang|anhäng|read|search|find|found|check|look|open|show|bring|fetch|import|list|summar|(?:see|get|go|any|did|has|what|which|who|when|where)(?!\\p{L})|lies|lese|such|schau|sieh|zeig|hol|öffne|steh|lis|cherch|trouv|regard|ouvr|lee|busc|mira|abr|legg|cerc|guard|apri|чита|прочит|най|посмотр|откр';
 const otherLooks = '|読|探|見|検索|確認|读|讀|看|找|查';
 const looks = word(latinLooks, otherLooks);
 const latinOpens = '(?:open|go to|switch to)(?!\\p{L})|öffne|wechs|ouvr|abr|apri|откр';
@@ -35,8 +35,9 @@ const ofMail: Consent = {
   question: 'Let the assistant read your Gmail?',
   about: 'Gmail',
   order: {
-    // An address is no mail.
-    thing: /(?<!@\S*)(?:mail|inbox|correo|courriel|posta|почт|メール|邮件|郵件)(?!s?[\s-]*ad+res|\S*@)/giu,
+    // An address is no mail, and neither is a thing of the board that is called after it.
+    thing:
+      /(?<!@\S*)(?:mail|inbox|correo|courriel|posta|почт|メール|邮件|郵件)(?!(?:box|s)?[\s"”-]*(?:ad+res|pict|photo|icon|note|draw|group|layer|table|column|field|board|widget)|\S*@)/giu,
     verb: looks,
   },
 };

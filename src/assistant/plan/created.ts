@@ -108,9 +108,9 @@ type Made = Omit<Item, 'x' | 'y'>;
 type Card = Made & { readonly name: string; readonly noteColor: string };
 
 /** What all items begin as. */
-function cardOf({ kind, name, groupId }: Action, { uid, noteColor }: Surroundings): Card {
+function cardOf({ kind, name, groupId, color }: Action, { uid, noteColor }: Surroundings): Card {
   const card = { id: uid(), type: 'note' as const, name: (name as string) ?? kind, w: 320, h: 320, locked: false };
-  return { ...card, noteColor, ...(groupId ? { groupId: groupId as string } : {}) };
+  return { ...card, noteColor: (color as string) ?? noteColor, ...(groupId ? { groupId: groupId as string } : {}) };
 }
 
 const newItem: Readonly<Record<ItemKind, (card: Card, action: Action, around: Surroundings) => Made>> = {
@@ -129,8 +129,7 @@ const newItem: Readonly<Record<ItemKind, (card: Card, action: Action, around: Su
   checklist(card, action, { uid }) {
     const items = (action['items'] as string[]).map((text) => ({ id: uid(), text, checked: false }));
     const checklist = { version: 1 as const, items };
-    const noteColor = (action['color'] as string) ?? card.noteColor;
-    return { ...card, noteColor, fontSize: 18, checklist, text: checklistText({ checklist }) };
+    return { ...card, fontSize: 18, checklist, text: checklistText({ checklist }) };
   },
   reference({ noteColor: _, ...card }, { assetId, name }, { assets }) {
     const asset = assets.get(assetId as string)!;

@@ -85,6 +85,19 @@ test('an edit that may not be made is refused in one sentence', () => {
   expect(validateTargets(scene, edit('select held'))).toEqual([scene.items.find(({ id }) => id === 'held')]);
 });
 
+test.each([
+  ['photo', { opacity: 0.5 }],
+  ['photo', { visible: false }],
+  ['photo', { noteColor: '#ffffff' }],
+  ['clock', { color: '#ffffff' }],
+  ['#a', { opacity: 0.5 }],
+  ['=layer-photo', { x: 5 }],
+])('%s has no such field, so nobody is told that it was set: %j', (target, patch) =>
+  expect(() => applyObjectEdits(normalizeLayers(structuredClone(full)), [edit(`update ${target}`, { patch })])).toThrow(
+    /^Nothing would change/,
+  ),
+);
+
 test('edits follow each other on a copy', () => {
   const cases: [string, Action[], string][] = [
     ['a0 !b5', [edit('update b', { patch: { locked: false } }), edit('update b', { patch: { x: 9 } })], 'a0 b9'],

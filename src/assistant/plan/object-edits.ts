@@ -63,6 +63,7 @@ function update(scene: Scene, targets: readonly Target[], { collection, patch: g
     if ('widget' in patch && (type !== 'note' || checklist)) throw new Error('Widget code belongs to a widget note.');
     if ('checklist' in patch && (type !== 'note' || widget))
       throw new Error('Checklist content belongs to a checklist note.');
+    requireOwn(collection as Collection, target as Item, patch);
     Object.assign(target, collection === 'items' ? patch : placed(scene, collection as Collection, target, patch));
     if (patch['groupId'] === null) delete (target as Item).groupId;
     if (patch['parentId'] === null) delete (target as Group).parentId;
@@ -73,14 +74,36 @@ function update(scene: Scene, targets: readonly Target[], { collection, patch: g
   }
 }
 
+const placing = 'x y rotation locked groupId';
+const item = `name ${placing} w h`;
+const stroke = `${placing} points color width opacity page`;
+const style = 'fontSize fontFamily bold italic underline strike textAlign';
+/** What can be set of each sort of object. Anything else would be kept, and nobody would see it. */
+const ownFields: Readonly<Record<string, string>> = {
+  group: 'name description color x y w h collapsed visible locked manualFrame parentId',
+  layer: 'name color visible locked parentId',
+  ...{ image: item, file: item, audio: `${item} playback`, video: `${item} playback`, pdf: `${item} page` },
+  note: `${item} noteColor text textRuns ${style} checklist widget palette`,
+  checklist: `${item} noteColor color ${style} checklist`,
+  ...{ widget: `${item} noteColor widget`, palette: `${item} noteColor palette` },
+  ...{ pen: stroke, highlighter: stroke, arrow: stroke, box: `${stroke} shape` },
+  text: `${stroke} text textRuns ${style} textWidth textHeight`,
+};
+
+function requireOwn(collection: Collection, target: Item, patch: Fields): void {
+  const content = (['checklist', 'widget', 'palette'] as const).find((field) => target[field]);
+  const sort = content ?? target.type ?? collection.slice(0, -1);
+  const own = ownFields[sort]!.split(' ');
+  const other = Object.keys(patch).find((key) => !own.includes(key) && patch[key] !== null);
+  if (other) throw new Error(`Nothing would change: this ${sort} has no ${other}. It has ${own.join(', ')}.`);
+}
+
 /** Only items are where they say. Groups and drawings are moved with all that they are made of; answers what is left to set. */
 function placed(scene: Scene, collection: Collection, target: Target, { x, y, ...patch }: Fields): Fields {
   const isGroup = collection === 'groups';
-  const isSized = 'w' in patch || 'h' in patch;
-  if (isSized && !isGroup) throw new Error('Only items and groups have w and h. Change the points or the textWidth.');
   if (x !== undefined || y !== undefined) {
     const drawing = target as Annotation;
-    if (collection === 'layers' || (!isGroup && drawing.parent)) throw new Error('This moves with what it belongs to.');
+    if (!isGroup && drawing.parent) throw new Error('This moves with what it belongs to.');
     if (isGroup) requireFreeContents(scene, target.id);
     const from = isGroup ? groupBounds(scene, target as Group) : annotationBounds(drawing);
     const [dx, dy] = [Number(x ?? from.x) - from.x, Number(y ?? from.y) - from.y];
@@ -88,7 +111,7 @@ function placed(scene: Scene, collection: Collection, target: Target, { x, y, ..
     else drawing.points = shifted(drawing.points, dx, dy);
   }
   // Its frame follows what is in it, unless it was given one.
-  return isSized ? { ...groupBounds(scene, target as Group), manualFrame: true, ...patch } : patch;
+  return 'w' in patch || 'h' in patch ? { ...groupBounds(scene, target as Group), manualFrame: true, ...patch } : patch;
 }
 
 /** What goes with a text when somebody writes it goes with it here too. */

@@ -61,6 +61,12 @@ await page.evaluate(() => host.installAssistantNative());
 beforeEach(() => view.show('a300,300 b500,300 !c700,300'));
 
 const note = { kind: 'note', text: 'Brass' };
+
+test('a note that is to be yellow is yellow', async () => {
+  await carryOut(await look(), [{ ...note, color: '#ffee88' }]);
+  expect((await view.scene()).items.at(-1)).toMatchObject({ text: 'Brass', noteColor: '#ffee88' });
+});
+
 test.each([
   [[{ kind: 'note', text: 'Brass', x: 100, y: 500 }], 'Created or moved 1 objects.'],
   [[{ kind: 'align', itemIds: ['a', 'b'], alignment: 'left' }], 'Arranged 2 objects using align.'],
@@ -81,6 +87,11 @@ test.each([
   ['a mixed plan', [note, { kind: 'select', collection: 'items', ids: ['a'] }], 'Apply object editing separately'],
   ['a locked target', [{ kind: 'delete', collection: 'items', ids: ['c'] }], 'locked'],
   ['a missing one', [{ kind: 'move', id: 'x', x: 1 }], 'A reference is missing or locked.'],
+  [
+    'a text that nobody can see',
+    [{ kind: 'drawing', shape: 'text', text: ' ', points: [0, 9].map((x) => ({ x, y: x })) }],
+    'without words',
+  ],
   ['media that nobody has', [{ kind: 'reference', assetId: 'x' }], 'The requested media is unavailable.'],
 ])('refuses %s, and changes nothing', async (_, actions, sentence) => {
   const before = await view.text();
