@@ -358,7 +358,7 @@ async function flush(folder) {
 }
 
 async function isUsed(build) {
-  const marks = (await readdir(build)).filter((name) => name.endsWith('.runs'));
+  const marks = (await readdir(build).catch(() => [])).filter((name) => name.endsWith('.runs'));
   return marks.some((name) => {
     try {
       return process.kill(Number.parseInt(name, 10), 0);

@@ -37,7 +37,7 @@ test('a full disk or a folder that can not be written loses nothing, and saving 
   expect(await lastNote()).toBeGreaterThan(run.saved);
 });
 
-test('a page that crashes begins with an empty board, which is never saved over the last one', {
+test('a page that crashes gives its board back, or begins with an empty one that is never saved over it', {
   timeout: 120_000,
 }, async () => {
   const run = await startRun();
@@ -45,10 +45,15 @@ test('a page that crashes begins with an empty board, which is never saved over 
   await until(() => run.saved);
   const devtools = await app.page.context().newCDPSession(app.page);
   devtools.send('Page.crash').catch(() => {});
-  await app.answerBox('Okay');
+  await app.answerBox('Start empty');
   const before = await noteIn();
-  const page = await attach(await debuggingPort(join(app.profile, 'browser')));
+  const port = await debuggingPort(join(app.profile, 'browser'));
+  const page = await attach(port);
   await page.run(() => document.getElementById('paste')?.click());
   await until(() => run.saved > before);
   expect(await noteIn()).toBe(before);
+  page.send('Page.crash').catch(() => {});
+  await app.answerBox('Restore board');
+  const next = await attach(port);
+  await expect.poll(() => next.run(() => document.title)).toMatch('Recovered board');
 });

@@ -32,8 +32,8 @@ export async function putAside(
 }
 
 /** Soon after the start, and when the page has crashed. What fails is tried again before the next autosave. */
-export const keepAutosave = (profile: string, job?: () => Promise<string | null>): Promise<unknown> =>
-  queueWrite(() => putAside(profile, job)).catch(() => {});
+export const keepAutosave = (profile: string, job?: () => Promise<string | null>): Promise<string | null> =>
+  queueWrite(() => putAside(profile, job)).catch(() => null);
 
 /** The user wants a board's file without his last changes: they are kept all the same, but no longer offered with it. */
 export const discardNews = ({ path }: OpenBoard, profile: string): Promise<unknown> =>

@@ -141,6 +141,8 @@ export function boardOpener(options: OpeningOptions) {
     return value ? jsonText(value) : null;
   }
 
+  const nameOf = async (path: string): Promise<string> => (await library.identify(path))?.name ?? basename(path);
+
   /** Opens a scene file as the board's own, so that the next save goes there. */
   async function openFile(path: string, name: string, newer?: string): Promise<BoardLoad> {
     const start = performance.now();
@@ -184,7 +186,7 @@ export function boardOpener(options: OpeningOptions) {
     const [file] = (await chooseFiles(dialogs, { title: 'Open scene', filters })) ?? [];
     // The user may have gone on working beside the dialog.
     if (!file || !(await confirmDiscard())) return null;
-    const name = (await library.identify(file))?.name ?? basename(file);
+    const name = await nameOf(file);
     const newer = await askForNewer(file, name);
     if (newer === null) return null;
     return replaceBoard(async () => {
@@ -220,9 +222,7 @@ export function boardOpener(options: OpeningOptions) {
 
   /** Within `find` of `openUntitled`: the board has a file after all, or a copy that it begins as. */
   const openOwn = async (path: string, isCopy: boolean): Promise<BoardLoad> =>
-    isCopy
-      ? openCopy(path, 'Untitled board', true)
-      : openFile(path, (await library.identify(path))?.name ?? basename(path));
+    isCopy ? openCopy(path, 'Untitled board', true) : openFile(path, await nameOf(path));
 
   async function openRecovery(id: unknown): Promise<BoardLoad | false> {
     if (!(await confirmDiscard())) return false;
@@ -253,11 +253,10 @@ export function boardOpener(options: OpeningOptions) {
     return response === 0 ? replaceBoard(() => openCopy(autosave, 'Recovered scene', true)) : null;
   }
 
-  /** Opens a board of the library; answers false when the user keeps the one that is open. */
-  async function openLocal(id: string): Promise<BoardLoad | false> {
+  /** Opens a board of this computer; answers false when the user keeps the one that is open. */
+  async function openAt(path: string): Promise<BoardLoad | false> {
     if (!(await confirmDiscard('Leave the hosted board first.'))) return false;
-    const { name } = await library.read(id);
-    const path = library.target(id);
+    const name = await nameOf(path);
     const newer = await askForNewer(path, name);
     if (newer === null) return false;
     return replaceBoard(async () => ({ ...(await openFile(path, name, newer)), cloud: false }));
@@ -294,7 +293,7 @@ export function boardOpener(options: OpeningOptions) {
     openOwn,
     openRecovery,
     recover,
-    openLocal,
+    openAt,
     openElsewhere,
   };
 }

@@ -51,6 +51,7 @@ import { exportTableCsv } from '../../tables/core/export-table.ts';
 import { KnownTables } from '../../tables/core/known-tables.ts';
 import { tableActions } from '../../tables/core/table-requests.ts';
 import { boardBridge } from '../board-bridge.ts';
+import { afterCrash } from './after-crash.ts';
 import { cloudBoardSaver } from './first-save.ts';
 import { linkToOpen } from './links.ts';
 import { setupSnipping } from './snip.ts';
@@ -71,7 +72,7 @@ export function answerBoardRequests(
   collaboration: Collaboration,
   app: string,
   read: ReadUnseen,
-): { localBoards: LocalBoards; teamBoards: TeamBoards; stills: Stills } {
+): { localBoards: LocalBoards; teamBoards: TeamBoards; stills: Stills; comeBack(): Promise<void> } {
   const { api } = session;
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
@@ -132,7 +133,15 @@ export function answerBoardRequests(
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(session, join(profile, 'team-board-cache')));
   answerTableRequests({ host, profile, canvas, api, app, known: tables, deliver: teams.deliver });
-  return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams, stills };
+  const localBoards: LocalBoards = {
+    list: library.list,
+    async open(id) {
+      await library.read(id);
+      return opener.openAt(library.target(id));
+    },
+  };
+  const comeBack = afterCrash({ profile, canvas, showDialog, opener, openTeamBoard: teams.open });
+  return { localBoards, teamBoards: teams, stills, comeBack };
 }
 
 function answerMediaRequests(host: Host, cacheDir: string, stills: Stills, read: ReadUnseen): void {

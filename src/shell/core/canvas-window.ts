@@ -2,8 +2,8 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Canvas } from '../../boards/core/canvas.ts';
-import { discardNews, hasLostFile, keepAutosave, noteUntold } from '../../boards/core/last-copy.ts';
-import { behind, type OpenBoard, openBoard, switchBoard } from '../../boards/core/open-board.ts';
+import { discardNews, hasLostFile, noteUntold } from '../../boards/core/last-copy.ts';
+import { behind, type OpenBoard, openBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { answer, askPage } from '../../core/answers.ts';
@@ -106,7 +106,7 @@ export function canvasWindow(
     };
     board.on('focus', () => board.tell('activity', true));
     board.on('blur', () => board.tell('activity', false));
-    watchOver(board, showDialog, profile);
+    watchOver(board, showDialog);
     answer(boardBridge.pin, async () => {
       await board.setOnTop(!board.isOnTop());
       return board.isOnTop();
@@ -156,8 +156,8 @@ const [soon, longestSync] = [1000, 4000];
 /** After the user has chosen to wait, in milliseconds. */
 const patience = 20_000;
 
-/** A page that hangs or crashes can't be closed or saved by the user; somebody has to offer it. */
-function watchOver(board: HostWindow, showDialog: ShowDialog, profile: string): void {
+/** A page that hangs can't be closed by the user; somebody has to offer it. */
+function watchOver(board: HostWindow, showDialog: ShowDialog): void {
   board.on('hung', async () => {
     const over = new AbortController();
     const { signal } = over;
@@ -178,18 +178,5 @@ function watchOver(board: HostWindow, showDialog: ShowDialog, profile: string): 
       // Its own buttons do nothing, so the question has to come again.
       await wait(patience, undefined, { signal }).catch(() => {});
     }
-  });
-
-  board.on('crashed', async () => {
-    await keepAutosave(profile);
-    // The page begins with an empty board, which must not take the place of the last one in its file.
-    switchBoard(null);
-    await board.reload();
-    await showDialog(board, {
-      title: 'The board stopped working',
-      message: 'Its window was opened again.',
-      detail: 'Your work up to the last autosave is kept: choose "Recover an unsaved board…" in the More menu.',
-      isUnasked: true,
-    });
   });
 }

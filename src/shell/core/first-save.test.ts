@@ -8,7 +8,8 @@ import { scene as written } from '../../../tests/notation.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { writeBoard } from '../../boards/core/board-text.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { boardRoutes } from '../../cloud/routes.ts';
+import { boardRoutes, liveRoutes } from '../../cloud/routes.ts';
+import { deleteBoard } from '../../cloud/service/boards.ts';
 import { localMember } from '../../tables/changes/local-tables.ts';
 import { tableRoutes } from '../../tables/routes.ts';
 import { cloudBoardSaver } from './first-save.ts';
@@ -76,11 +77,34 @@ test('a board whose answer was lost is found by the next save, also after an edi
   expect(saved).toMatchObject({ name: `Chairs ${number} at last`, opened: { name: id } });
 });
 
-test('a board that changes while its save is cut off waits for its user, unless he has only looked elsewhere', async () => {
-  await service.diagnose('rules', { method: 'GET', path: '/api/boards/*', count: 1, effect: { status: 503 } });
-  await expect(saver()(writeBoard(board('a1,1')), choice())).rejects.toThrow();
+test('a board may change after its save was cut off, until something of it is on the team board', async () => {
+  const cutOff = async (notation: string) => {
+    await service.diagnose('rules', { method: 'GET', path: '/api/boards/*', count: 1, effect: { status: 503 } });
+    await expect(saver()(writeBoard(board(notation)), choice())).rejects.toThrow();
+  };
+  await cutOff('a1,1');
+  const [id] = await boards();
+  await saver()(writeBoard(board('a2,2')), choice());
+  expect(reached.at(-1)).toBe(id);
+
+  number++;
+  await cutOff('a1,1');
+  const [other] = await boards();
+  const { localTables: _, ...scene } = board('');
+  await ask(mara, liveRoutes.goLive, { board: other!, body: { scene, archiveRevision: 0 } });
   await expect(saver()(writeBoard(board('a2,2')), choice())).rejects.toThrow('This board changed after its cloud save');
+  // He has only looked elsewhere.
   await saver()(writeBoard({ ...board('a1,1'), camera: { x: 9, y: 9, z: 2 } }), choice());
+  expect(reached.at(-1)).toBe(other);
+});
+
+test('a board whose save was cut off can be saved after its team board was deleted', async () => {
+  await service.diagnose('rules', { method: 'GET', path: '/api/boards/*', count: 1, effect: { status: 503 } });
+  await expect(saver()(writeBoard(board()), choice())).rejects.toThrow();
+  const [id] = await boards();
+  deleteBoard(service.service, id!, mara.id);
+  await saver()(writeBoard(board('a2,2')), choice());
+  expect(await boards()).toEqual([reached.at(-1)]);
 });
 
 test('a copy of a board that was saved before is another board, changed or not', async () => {

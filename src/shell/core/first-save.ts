@@ -7,9 +7,9 @@ import { join } from 'node:path';
 import type { BoardLoad, SaveChoice, Saved } from '../../boards/board-files.ts';
 import { type BoardText, readBoard } from '../../boards/core/board-text.ts';
 import type { BoardSaver } from '../../boards/core/saving.ts';
-import type { Api } from '../../cloud/core/api.ts';
+import { type Api, statusOf } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { accountRoutes, boardRoutes } from '../../cloud/routes.ts';
+import { accountRoutes, boardRoutes, liveRoutes } from '../../cloud/routes.ts';
 import { readIfThere, replaceFile } from '../../core/json-file.ts';
 import type { Scene } from '../../model/scene.ts';
 import { cloudTableCopy } from '../../tables/changes/cloud-copy.ts';
@@ -63,22 +63,20 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
     // However the user looks at it by now, it is the same board.
     const { camera: _, ...lasting } = scene;
     const sceneHash = hash(JSON.stringify(lasting));
-    if (job?.boardId && job.sceneHash !== sceneHash)
+    const isOther = job?.sceneHash !== sceneHash;
+    if (isOther && job?.boardId && (await hasBegun(job.boardId, !!job.tables)))
       throw new Error(
         'This board changed after its cloud save was interrupted. Save on this device to keep the latest edits, then check the cloud copy on Home.',
       );
-    if (!job?.boardId) {
-      await saveLocal(`${file}.pelliton`, text.slice());
-      // The service may have made the board already, and only its answer was lost: it knows the operation.
-      const operationId = job?.operationId ?? randomUUID();
-      const isFirst = !job;
-      job = { accountId, name, sceneHash, operationId, creating: true, ended: false };
-      await keep(job);
-      job.boardId = await create(name, operationId, () => isFirst && rm(`${file}.json`, { force: true }));
-      job.creating = false;
-      await keep(job);
-    }
-    const board = job.boardId!;
+    if (isOther) await saveLocal(`${file}.pelliton`, text.slice());
+    const { operationId = randomUUID(), boardId } = job ?? {};
+    const isFirst = !job;
+    job = { ...job, accountId, name, sceneHash, operationId, creating: true, ended: false };
+    await keep(job);
+    // The service knows the operation: it answers the board that it has made, or another one if that was deleted since.
+    const board = await create(name, operationId, () => isFirst && rm(`${file}.json`, { force: true }));
+    job = { ...job, creating: false, boardId: board, ...(board !== boardId && { tables: undefined }) };
+    await keep(job);
     const { owner_id, access } = (await ask(api, boardRoutes.board, { board })).board;
     if (owner_id !== accountId || access !== 'owner')
       throw new Error('The saved cloud destination is no longer owned by this account. Your local copy is safe.');
@@ -96,6 +94,14 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
     await keep({ ...job, ended: true }).catch(console.error);
     return { name: job.name, cloud: true, opened };
   };
+
+  /** Is something of an earlier save on the team board already? One that was deleted since has nothing. */
+  async function hasBegun(board: string, hadTables: boolean): Promise<boolean> {
+    const state = await ask(api, liveRoutes.live, { board, query: {} }).catch((error) => {
+      if (statusOf(error) !== 404) throw error;
+    });
+    return !!state && (hadTables || !('initialized' in state) || state.initialized);
+  }
 
   async function create(name: string, operationId: string, refused: () => unknown): Promise<string> {
     try {

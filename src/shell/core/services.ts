@@ -136,8 +136,11 @@ export async function startServices(
 
   const started = Date.now();
   const window = await canvas.create();
-  // The page that comes next knows of no session.
-  window.on('crashed', () => collaboration.leave());
+  window.on('crashed', () => {
+    // The page that comes next knows of no session.
+    collaboration.leave();
+    void boards.comeBack();
+  });
   widgets.attach(window);
   // Until the first picture is there, the browser needs the computer for itself. No autosave gets ahead of this: it would
   // first do the same.
