@@ -12,7 +12,7 @@ const page = await openPage(import.meta.url, { keys: './hold-keys.ts', clipboard
 await prepare(page, () => Object.assign(globalThis, { told: [] }));
 
 test('what is typed into a field while keys are held is written and told as it would have been', async () => {
-  const typed = 'b d ArrowLeft c Home a End x y ArrowLeft ArrowLeft Delete End Backspace e'.split(' ');
+  const typed = 'z Control+a b d ArrowLeft c Home a End x y ArrowLeft ArrowLeft Delete End Backspace e'.split(' ');
   for (const field of await page.locator('.field').all()) {
     const text = () => field.evaluate((it: HTMLInputElement) => it.value ?? it.textContent);
     await field.evaluate((it) => {

@@ -141,7 +141,10 @@ export function press(event: KeyboardEvent): boolean {
   if (isDone || event.type !== 'keydown' || /^(Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key)) return true;
   // What the browser does by itself only for keys that come from it.
   const to = document.activeElement;
-  if ((ctrlKey || metaKey || altKey) && !event.getModifierState('AltGraph')) return !to?.matches(':read-write');
+  if ((ctrlKey || metaKey || altKey) && !event.getModifierState('AltGraph')) {
+    if (!to?.matches(':read-write')) return true;
+    return !altKey && key === 'a' && document.execCommand('selectAll');
+  }
   const step = steps[key];
   const [command, inputType] = edits[key] ?? ([...key].length === 1 ? ['insertText', 'insertText'] : []);
   if (to instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) to.click();
