@@ -153,7 +153,10 @@ export async function openUncheckedBoard(more: Record<string, string> = {}): Pro
 
 /** A core that only answers. */
 export function standInBridge(): void {
-  const values: Readonly<Record<string, unknown>> = { reviewShare: [], autosave: { path: null }, beyondRoom: {} };
+  const values: Readonly<Record<string, unknown>> = {
+    ...{ reviewShare: [], autosave: { path: null }, beyondRoom: {} },
+    bugReport: { appVersion: '1', os: '', arch: '' },
+  };
   const answer = (name: string) =>
     name.startsWith('on')
       ? () => () => {}

@@ -11,8 +11,10 @@ export async function pngOf(picture: string | Buffer, refusal: string, fit?: num
   try {
     // Given its path, a drawing could show other files that lie beside it.
     const bytes = typeof picture === 'string' ? await readFile(picture) : picture;
-    const { sharp, inTurn } = await import('./decoder.ts');
-    const upright = sharp(bytes).timeout({ seconds: longest }).autoOrient();
+    const { sharp, inTurn, anySize } = await import('./decoder.ts');
+    const upright = sharp(bytes, fit ? anySize : {})
+      .timeout({ seconds: longest })
+      .autoOrient();
     if (fit) upright.resize({ width: fit, height: fit, fit: 'inside', withoutEnlargement: true });
     return await inTurn(await upright.metadata(), () => upright.png().toBuffer());
   } catch (cause) {

@@ -6,6 +6,8 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { pngOf } from '../../media/core/png.ts';
+import { pictureSides } from '../../media/picture-sides.ts';
+import { mostPixels, pixelsOf } from '../../media/resource-policy.ts';
 import { isText } from '../../model/reading.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import type { TeamRequests } from '../changes/requests.ts';
@@ -15,8 +17,8 @@ import { imageBytes } from '../validation/sizes.ts';
 type Upload = Parameters<TeamRequests['tables-photo-upload']>[0];
 type Read = Parameters<TeamRequests['tables-photo-read']>[0];
 
-/** In pixels of the longer side. */
-const thumbnail = 512;
+/** In pixels of the longer side. The second is for pictures that would take the page gigabytes as they are. */
+const [thumbnail, largeView] = [512, 2048];
 
 export function tableImages(api: Api, dialogs: Dialogs) {
   return {
@@ -42,8 +44,11 @@ export function tableImages(api: Api, dialogs: Dialogs) {
         : askBytes(api, tableImageRoutes.image, { ...place, image: sent.photoId }));
       const bytes = Buffer.from(await answer.arrayBuffer());
       if (bytes.length > imageBytes) throw new Error('Image exceeds the preview limit.');
-      if (sent.full === true) return { url: dataAddress(answer.headers.get('content-type') ?? '', bytes) };
-      return { url: dataAddress('image/png', await pngOf(bytes, 'This image could not be previewed.', thumbnail)) };
+      const isFull = sent.full === true;
+      if (isFull && pixelsOf(pictureSides(bytes)) <= mostPixels)
+        return { url: dataAddress(answer.headers.get('content-type') ?? '', bytes) };
+      const fit = isFull ? largeView : thumbnail;
+      return { url: dataAddress('image/png', await pngOf(bytes, 'This image could not be previewed.', fit)) };
     },
   };
 }

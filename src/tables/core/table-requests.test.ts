@@ -121,14 +121,16 @@ test('drafts outlive a crash in the middle of a write, and the file doesn’t gr
 });
 
 test('images come back whole or small, and the user may choose them himself', async () => {
-  const picture = await sharp({ create: { width: 2000, height: 1000, channels: 3, background: '#a33' } })
-    .jpeg()
-    .toBuffer();
+  const pictureOf = (width: number, height: number) =>
+    sharp({ create: { width, height, channels: 3, background: '#a33' }, limitInputPixels: false })
+      .jpeg()
+      .toBuffer();
+  const picture = await pictureOf(2000, 1000);
   const place = { tableId: 'plan', recordId: 'r1' };
   const upload = (more: object) => request('tables-photo-upload', { ...place, columnId: 'photos', ...more });
   const { id } = (await upload({ bytes: picture.toString('base64'), name: 'Küste 🏖' })) as { id: string };
-  const read = async (more: object = {}) => {
-    const { url } = (await request('tables-photo-read', { ...place, photoId: id, ...more })) as { url: string };
+  const read = async (more: object = {}, photoId = id) => {
+    const { url } = (await request('tables-photo-read', { ...place, photoId, ...more })) as { url: string };
     const [type, text] = url.split(',');
     return { type, bytes: Buffer.from(text!, 'base64') };
   };
@@ -136,6 +138,11 @@ test('images come back whole or small, and the user may choose them himself', as
   const small = await read();
   expect(small.type).toBe('data:image/png;base64');
   expect(await sharp(small.bytes).metadata()).toMatchObject({ width: 512, height: 256 });
+
+  // As it is, it would take the page a gigabyte.
+  const large = (await upload({ bytes: (await pictureOf(10_000, 9000)).toString('base64') })) as { id: string };
+  for (const [full, width] of [[true, 2048] as const, [false, 512] as const])
+    expect(await sharp((await read({ full }, large.id)).bytes).metadata()).toMatchObject({ width });
 
   expect(await upload({})).toBeNull();
   const file = join(folder, 'coast.jpg');

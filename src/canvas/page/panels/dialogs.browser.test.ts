@@ -1,17 +1,9 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import { prepare } from '../../../../tests/page.ts';
 import { walk } from '../../../../tests/walk.ts';
 
 const board = await openBoard();
 const { page } = board;
-
-await prepare(page, () => {
-  const last = board;
-  const bugReport = async () => ({ ok: true, value: { appVersion: '1', system: '' } });
-  const get = (_: object, name: string) => (name === 'bugReport' ? bugReport : Reflect.get(last, name));
-  Object.assign(globalThis, { board: new Proxy({}, { get }) });
-});
 
 const pictures = 'a300,300 b500,300';
 const others = /^(Close window|Switch to|Warm|Cool|(Record|Change) (?!.*New board))/;
