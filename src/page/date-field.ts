@@ -24,6 +24,10 @@ export function dateField(name: string, date = ''): DateField {
   input.addEventListener('input', (event) => {
     if (input.value.trim() && !isDate.test(typedDate(input.value))) event.stopPropagation();
   });
+  // Whoever types 1.2.26 sees which day it is.
+  input.addEventListener('change', () => {
+    if (isDate.test(typedDate(input.value))) write(typedDate(input.value));
+  });
   return {
     ...{ input, write },
     element: make('span', { className: 'date-field' }, input, calendarFor(input)),

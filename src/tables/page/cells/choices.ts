@@ -7,7 +7,7 @@ import { type Column, stored, type Value } from '../../table.ts';
 import { isList, plainValue } from '../../values/values.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { applyCellValue } from '../state/selection.ts';
-import { notStored, personName, state, table } from '../state/tables.ts';
+import { notStored, personName, rowNow, state, table } from '../state/tables.ts';
 import type { Cell, CellKind } from './cell.ts';
 import { openPickList, type Pick } from './pick-list.ts';
 
@@ -77,7 +77,8 @@ function picked({ isMultiple = false, title, chosen, picks, nameOf, store }: Pic
     const cell = cells.get(element)!;
     openPickList({
       ...{ beside: element, title: title ?? cell.column.name, isMultiple },
-      ...{ options: picks(cell), selected: chosen(cell) },
+      options: picks(cell),
+      selected: () => chosen({ ...cell, row: rowNow(cell.row) }),
       async save(ids) {
         if (!(await store(cell, ids))) throw notStored('Change was not saved.');
       },

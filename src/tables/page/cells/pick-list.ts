@@ -27,7 +27,8 @@ export type PickList = {
   readonly caption?: string;
   /** Without them, `update` brings them. */
   readonly options?: readonly Pick[];
-  readonly selected: readonly string[];
+  /** What is picked now: others may change it, too. */
+  selected(): readonly string[];
   readonly isMultiple?: boolean;
   readonly isReadOnly?: boolean;
   /** Gets all picks after each of them. Fails with the reason; with `retained` if the change waits to be sent again. */
@@ -56,7 +57,11 @@ export function openPickList(list: PickList): OpenPickList {
   const goOn = (): void => {
     while (waiting.length && !isPending && !isFilling) waiting.shift()!();
   };
-  let chosen: readonly string[] = list.selected;
+  /** What is being stored. */
+  let wanted: readonly string[] | undefined;
+  const chosen = (): readonly string[] => wanted ?? list.selected();
+  /** As the user sees it. */
+  let shown: readonly string[] = [];
   let isPending = false;
   /** Settles when the last pick has been stored, or refused. */
   let stored: Promise<void> = Promise.resolve();
@@ -79,12 +84,13 @@ export function openPickList(list: PickList): OpenPickList {
   };
   const draw = (): void => {
     const isStill = isPending || isReadOnly;
+    shown = chosen();
     chips.replaceChildren(
-      ...chosen.map((id) => {
+      ...shown.map((id) => {
         const name = options.find((option) => option.id === id)?.name;
         const chip = make('button', { type: 'button', disabled: isStill }, name ?? 'Unavailable record', icon('close'));
         chip.ariaLabel = name ? `Remove ${isolated(name)}` : 'Remove unavailable record';
-        chip.addEventListener('click', () => change(chosen.filter((other) => other !== id)));
+        chip.addEventListener('click', () => change(chosen().filter((other) => other !== id)));
         return chip;
       }),
     );
@@ -96,7 +102,7 @@ export function openPickList(list: PickList): OpenPickList {
 
   const rowOf = (option: Pick, isStill: boolean): HTMLElement => {
     const { id, name, description, color, avatar } = option;
-    const isChosen = chosen.includes(id);
+    const isChosen = shown.includes(id);
     const row = make('button', { type: 'button', role: 'option', disabled: isStill, tabIndex: -1, title: name });
     row.ariaSelected = String(isChosen);
     if (avatar) row.append(make('img', { src: avatar, alt: '' }));
@@ -124,6 +130,7 @@ export function openPickList(list: PickList): OpenPickList {
 
   const settle = (text: string): void => {
     isPending = false;
+    wanted = undefined;
     status.textContent = text;
     goOn();
     if (!isOpen) return;
@@ -133,17 +140,16 @@ export function openPickList(list: PickList): OpenPickList {
 
   /** Whoever leaves the list takes nothing back. */
   const pick = ({ id }: Pick, isLeaving = false): void => {
-    const others = chosen.filter((other) => other !== id);
+    const others = chosen().filter((other) => other !== id);
     if (!isMultiple) change(id ? [id] : []);
-    else if (isLeaving || others.length === chosen.length) change([...others, id]);
+    else if (isLeaving || !shown.includes(id)) change([...others, id]);
     else change(others);
   };
   const change = (next: readonly string[]): void => {
     if (!isPending && !isReadOnly) stored = store(next);
   };
   const store = async (next: readonly string[]): Promise<void> => {
-    const before = chosen;
-    chosen = next;
+    wanted = next;
     isPending = true;
     status.textContent = 'Saving…';
     // The row that was pressed is made anew, and the next letters would be lost.
@@ -155,7 +161,6 @@ export function openPickList(list: PickList): OpenPickList {
       settle('Saved');
     } catch (error) {
       const isKept = !!(error as { retained?: boolean }).retained;
-      if (!isKept) chosen = before;
       const reason = sentence(error) + (isKept ? ' Draft kept. Use Retry save in the table.' : '');
       if (!isOpen) toast(reason, true);
       settle(reason);
@@ -173,17 +178,21 @@ export function openPickList(list: PickList): OpenPickList {
         return;
       }
       create.disabled = true;
+      search.focus({ preventScroll: true });
+      search.select();
+      last = 'pick';
       await stored;
       isPending = true;
       status.textContent = 'Creating…';
       try {
         await list.create!(name);
-        close();
+        // Whoever goes on picking is left alone.
+        if (search.value.trim() === name) close();
+        settle('Saved');
       } catch (error) {
         settle(sentence(error));
-      } finally {
-        isPending = create.disabled = false;
       }
+      create.disabled = false;
     });
     element.append(create);
   }

@@ -103,7 +103,7 @@ function openNameBuilder(id: string, cell: HTMLElement): void {
     choose: (id: string) => Promise<boolean>,
   ): void => {
     const list = openPickList({
-      ...{ beside, title, options, selected: chosen ? [chosen] : [] },
+      ...{ beside, title, options, selected: () => (chosen ? [chosen] : []) },
       async save([picked]) {
         if (!picked) return;
         if (!(await choose(picked))) throw notStored('Change was not saved.');

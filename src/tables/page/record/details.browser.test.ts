@@ -34,7 +34,7 @@ beforeEach(async () => {
       ['Stair', 'Planned', '', 8, '', ['Ben'], '2026-01-05T09:00:12.500Z'],
       ['Bowl'],
     ),
-    tableOf('Plan', { Name: 'text' }, ['Monday'], ['Tuesday']),
+    tableOf('Plan', { Name: 'text' }, ['Monday'], ['Tuesday'], ['Sunday']),
   );
 });
 
@@ -104,13 +104,17 @@ test('records are linked, made and opened from the list of a field', async () =>
   const list = page.getByRole('dialog', { name: 'Delivery' });
   await list.getByRole('option', { name: 'Tuesday' }).click();
   await expect.poll(() => field('Delivery').textContent()).toContain('Tuesday');
+  // What somebody else links meanwhile stays.
+  await page.evaluate(() => tableState.mutate(({ rows }) => void (rows[0]!.values['Delivery'] = ['r2', 'r3'])));
+  await list.getByRole('option', { name: 'Monday' }).click();
+  await expect.poll(() => field('Delivery').textContent()).toContain('Tuesday, Sunday, Monday');
   await page.keyboard.type('Friday');
   await list.getByText('Create linked record…').click();
-  await expect.poll(() => field('Delivery').textContent()).toContain('Tuesday, Friday');
+  await expect.poll(() => field('Delivery').textContent()).toContain('Tuesday, Sunday, Monday, Friday');
   await tables.saved();
   const [shots, plan] = await tables.stored();
-  expect(plan!.rows.map((row) => row.values['Name'])).toEqual(['Monday', 'Tuesday', 'Friday']);
-  expect(shots!.rows[0]!.values['Delivery']).toEqual(['r2', plan!.rows[2]!.id]);
+  expect(plan!.rows.map((row) => row.values['Name'])).toEqual(['Monday', 'Tuesday', 'Sunday', 'Friday']);
+  expect(shots!.rows[0]!.values['Delivery']).toEqual(['r2', 'r3', 'r1', plan!.rows[3]!.id]);
   await field('Delivery').getByText('Edit linked records').click();
   await list.getByText('Open').last().click();
   await expect.poll(() => panel.getByRole('heading').first().textContent()).toBe('Plan / Friday');

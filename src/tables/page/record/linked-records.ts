@@ -17,7 +17,8 @@ import {
   names,
   notStored,
   place,
-  refresh,
+  rowNow,
+  saveAll,
   selectTable,
   table,
   thisTable,
@@ -42,9 +43,8 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
   const create = async (name: string): Promise<void> => {
     if (!target) throw new Error('Wait for records to load.');
     if (!isHere()) throw new Error('Table changed. Reopen the picker.');
-    const from = getWorkspace();
     const here = copyTable(table()) as StoredTable;
-    const there = targetTable && targetTable !== home ? (await from.load(targetTable)).table : here;
+    const there = targetTable && targetTable !== home ? (await getWorkspace().load(targetTable)).table : here;
     if (!there) throw new Error('Choose a target table.');
     if (there.rows.length >= rowLimit) throw new Error(fullTable);
     const record = here.rows.find(({ id }) => id === row.id);
@@ -56,18 +56,13 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
     if (primary!.type === 'formula') made.primaryCell = { mode: 'text' };
     there.rows.push(made);
     record.values[column.id] = most === 1 ? [id] : [...new Set([...linkedIds(record, column), id])];
-    const { completion } = await from.commit(
-      new Map([
-        [here.id, here],
-        [there.id, there],
-      ]),
-    );
-    if (!(await completion)) throw notStored('Record was not saved.');
-    await refresh();
+    if (!(await saveAll([here, there]))) throw notStored('Record was not saved.');
+    await load();
   };
 
   const list = openPickList({
-    ...{ beside, title: column.name, caption: 'Loading records…', selected: linkedIds(row, column) },
+    ...{ beside, title: column.name, caption: 'Loading records…' },
+    selected: () => linkedIds(rowNow(row), column),
     ...{ isMultiple: most > 1, isReadOnly: isCellLocked(row, column), save: store },
     async open(id) {
       if (targetBoard) return openSharedRecord(column, id);

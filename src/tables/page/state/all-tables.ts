@@ -3,7 +3,7 @@
 import { same } from '../../../model/shared.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { copyTable, type Table } from '../../table.ts';
-import { getWorkspace, isOpen, refresh } from './tables.ts';
+import { getWorkspace, saveAll } from './tables.ts';
 import type { TableWorkspace } from './workspace.ts';
 
 /** All tables of a board, and through whom they are changed. */
@@ -28,13 +28,10 @@ export async function allTables(): Promise<AllTables> {
  */
 export async function collectionChange(transform: (copy: StoredTable) => Table, all?: AllTables): Promise<void> {
   const { from, tables } = all ?? (await allTables());
-  const changed = new Map<string, Table>();
-  for (const table of tables) {
-    const next = transform(copyTable(table) as StoredTable);
-    if (!same(next, table)) changed.set(table.id, next);
-  }
-  if (!changed.size) return;
-  const { completion } = await from.commit(changed);
-  if (!(await completion) && !from.status.pending) throw new Error(from.reason || 'Table links were not saved.');
-  if (isOpen) await refresh();
+  const changed = tables.flatMap((table) => {
+    const next = transform(copyTable(table) as StoredTable) as StoredTable;
+    return same(next, table) ? [] : [next];
+  });
+  if (changed.length && !(await saveAll(changed)) && !from.status.pending)
+    throw new Error(from.reason || 'Table links were not saved.');
 }

@@ -110,6 +110,9 @@ const left = new Map<string, OpenTables>();
 /** The open table. Only for those who are shown with one. */
 export const table = (): StoredTable => state!.table!;
 
+/** This record of the open table as it is by now, or as it was before somebody deleted it. */
+export const rowNow = (row: Row): Row => table().rows.find(({ id }) => id === row.id) ?? row;
+
 /** A load or an undo is under way: nothing can be changed. */
 export const isBusy = (): boolean => !!open && (open.status === 'reading' || open.status === 'stepping');
 
@@ -401,6 +404,14 @@ async function store(next: StoredTable, from: OpenTables): Promise<boolean> {
   if (!saving && (await show(from, current)) && message)
     setStatus(message + (pending ? ' Your draft is retained.' : ''));
   return isStored;
+}
+
+/** As `save`, for changed copies of several tables, in one step. */
+export async function saveAll(changed: readonly StoredTable[]): Promise<boolean> {
+  const from = openTables();
+  const { completion } = await from.workspace.commit(new Map(changed.map((each) => [each.id, each])));
+  await show(from, current);
+  return completion.finally(() => show(from, current));
 }
 
 /** Calculated values are never stored, but for a name that was typed in place of its formula. */
