@@ -132,3 +132,14 @@ test('a full board takes no more items, but all else that comes with them', () =
     ['on m'],
   );
 });
+
+test('two who fill a checklist at the same moment lose no words', () => {
+  const noteWith = (...added: string[]): Shared => {
+    const rows = [...Array.from({ length: limits.checklistRows - 1 }, (_, at) => `row ${at}`), ...added];
+    const items = rows.map((text) => ({ id: text, text, checked: false }));
+    return inOrder(board({ items: [item('list', { type: 'note', checklist: { version: 1, items } })] }));
+  };
+  const [before, mine, theirs] = [noteWith(), noteWith('roses'), noteWith('tulips')];
+  const full = accepted(accepted(before, forOthers(before, mine)).board, forOthers(before, theirs)).board;
+  assert.equal(full.items[0]!.checklist!.items.at(-1)!.text, 'roses tulips');
+});

@@ -3,7 +3,7 @@
 
 import { isStretch, merge } from './merging.ts';
 import { type Fields, fields, isList, isText } from './reading.ts';
-import { checklistName, checklistText } from './rows.ts';
+import { checklistName, checklistText, inRoom } from './rows.ts';
 import { type Checklist, limits, type TextRun } from './scene.ts';
 import { own, same } from './shared.ts';
 import { mergeText, runsAfter, type Stretch, type Work } from './text-merging.ts';
@@ -61,9 +61,10 @@ export function edited(record: Fields, change: RecordEdit, work: Work): Fields {
   for (const [field, value] of Object.entries(set ?? {})) write(field, value);
   for (const field of unset) write(field);
   // The sender made the text and the name after his own rows.
-  if (isChecklist(rows))
-    next = { ...(next ?? record), text: checklistText({ checklist: rows }), name: checklistName(rows) };
-  else if (isMixed || own(had, 'textRuns') !== undefined) {
+  if (isChecklist(rows)) {
+    const checklist = inRoom(rows);
+    next = { ...(next ?? record), checklist, text: checklistText({ checklist }), name: checklistName(checklist) };
+  } else if (isMixed || own(had, 'textRuns') !== undefined) {
     const textRuns = stylesIn(next ?? record, record, change, work);
     if (textRuns && !same(textRuns, (next ?? record)['textRuns'])) next = { ...(next ?? record), textRuns };
   }

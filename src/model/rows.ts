@@ -41,6 +41,14 @@ export function splitRow(
   return { ...list, items: list.items.toSpliced(at, 1, { ...row, text: first!.text }, ...below) };
 }
 
+/** Several people can fill it at once. The words of rows for which there is no room end in the last one. */
+export function inRoom(list: Checklist): Checklist {
+  const [last, ...surplus] = list.items.slice(limits.checklistRows - 1);
+  if (!surplus.length) return list;
+  const text = startOf([last!, ...surplus].map((row) => row.text).join(' '), limits.rowText);
+  return { ...list, items: [...list.items.slice(0, limits.checklistRows - 1), { ...last!, text }] };
+}
+
 /** Backspace in an empty row. The last one stays. */
 export const removeRow = (list: Checklist, at: number): Checklist | undefined =>
   list.items.length > 1 ? { ...list, items: list.items.toSpliced(at, 1) } : undefined;
