@@ -30,3 +30,16 @@ function optionOf([value, text, color]: Choice): HTMLOptionElement {
   }
   return option;
 }
+
+/** What can't be changed is there to be copied: wherever it is pressed, all of it is selected. */
+export function installCopiedFields(): void {
+  const select = (event: MouseEvent): void => {
+    const field = event.target;
+    if (!(field instanceof HTMLInputElement) || !field.readOnly) return;
+    // The press would take the selection back.
+    event.preventDefault();
+    field.focus();
+    field.select();
+  };
+  addEventListener('mousedown', select, true);
+}

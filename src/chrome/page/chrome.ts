@@ -1,5 +1,6 @@
 // Puts the window's bars and menus to work. What they do is done by the page's own buttons, which they press.
 
+import { installCopiedFields } from '../../page/inputs.ts';
 import { installColorModeSwitch } from './color-mode-switch.ts';
 import { installFieldErrors } from './field-errors.ts';
 import { installMenuKeys } from './menu-keys.ts';
@@ -16,4 +17,5 @@ export function installReskinChrome(): void {
   installMenuKeys();
   installRailOverflow();
   installFieldErrors();
+  installCopiedFields();
 }

@@ -14,7 +14,7 @@ export function setUpAccountMenu(menu: HTMLDetailsElement): void {
   for (const link of surface.querySelectorAll('a')) if (/connect apple/i.test(link.textContent)) link.remove();
   // The service would end its own session alone.
   surface.querySelector('form[action$="/auth/logout"]')?.remove();
-  const status = make('p', { className: 'hint', role: 'status' });
+  const status = make('p', { className: 'vq-menu-note', role: 'status' });
 
   /** A refusal shows here; a change of the account takes the whole page away. */
   const ask = async (...request: Parameters<typeof desk.accounts>): Promise<Accounts | undefined> => {

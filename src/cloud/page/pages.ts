@@ -2,6 +2,7 @@
 // service has written.
 
 import { installFieldErrors } from '../../chrome/page/field-errors.ts';
+import { installCopiedFields } from '../../page/inputs.ts';
 import { counted } from '../../text/counted.ts';
 import { folded } from '../../text/folded.ts';
 import { type HomeOrder, homeCookie, homeOrder } from '../home-list.ts';
@@ -26,7 +27,7 @@ beginToWrite();
 installFieldErrors();
 copyOnClick();
 keepChoices();
-for (const field of all<HTMLInputElement>('input[readonly]')) field.addEventListener('focus', () => field.select());
+installCopiedFields();
 for (const field of all<HTMLInputElement>('input[type="file"][data-into]')) takePicture(field);
 
 /** The second press of a double click may come when its first has led here: it isn't meant for what stands there now. */

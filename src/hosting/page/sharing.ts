@@ -146,8 +146,6 @@ export function installSharing(): void {
     if (key === 'Enter' && !isComposing) byId('collab-join').click();
   });
   byId('collab-save').addEventListener('click', run(saveForTeam));
-  const invitation = byId<HTMLInputElement>('collab-invitation');
-  invitation.addEventListener('click', () => invitation.select());
   liveChanged.hear(updateLive);
   updateLive();
   command('collaborate', () => {

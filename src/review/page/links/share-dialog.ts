@@ -156,7 +156,6 @@ export function installShareDialog(): void {
   dialog.addEventListener('cancel', (event) => requestId && event.preventDefault());
   // A browser heeds that refusal only once.
   addEventListener('keydown', (event) => requestId && event.key === 'Escape' && event.preventDefault(), true);
-  byId('share-review-link').addEventListener('focus', () => byId<HTMLInputElement>('share-review-link').select());
   boardLeaves.hear(() => {
     if (!requestId) dialog.close('cancel');
   });

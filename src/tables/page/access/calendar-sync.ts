@@ -23,7 +23,6 @@ export function openCalendarSync(): void {
         const fields = { startColumn: start.value, ...(end.value && { endColumn: end.value }) };
         const { url } = await askTeam('calendar-create', { tableId, ...fields });
         const address = make('input', { value: url, readOnly: true });
-        address.addEventListener('click', () => address.select());
         const help =
           'Google: Settings > Add calendar > From URL. Apple Calendar: New calendar subscription (choose iCloud to sync across Apple devices). Outlook: Add calendar > Subscribe from web. Replacing a link stops the previous one.';
         status.replaceChildren(labelled('Subscription URL', address), make('p', {}, help));
