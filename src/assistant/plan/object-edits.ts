@@ -82,7 +82,7 @@ const style = 'fontSize fontFamily bold italic underline strike textAlign';
 const ownFields: Readonly<Record<string, string>> = {
   group: 'name description color x y w h collapsed visible locked manualFrame parentId',
   layer: 'name color visible locked parentId',
-  ...{ image: item, file: item, audio: `${item} playback`, video: `${item} playback`, pdf: `${item} page` },
+  ...{ image: item, file: item, audio: item, video: `${item} playback`, pdf: `${item} page` },
   note: `${item} noteColor text textRuns ${style} checklist widget palette`,
   checklist: `${item} noteColor color ${style} checklist`,
   ...{ widget: `${item} noteColor widget`, palette: `${item} noteColor palette` },

@@ -37,6 +37,7 @@ import { handsOff } from './hands.ts';
 import { boardInSight, wayTo } from './in-sight.ts';
 import { learn, requireKnown, tablesKnownTo } from './knowledge.ts';
 import { placeImports } from './place-imports.ts';
+import { showAs } from './shown-as.ts';
 import { withTextHeight } from './text-heights.ts';
 import { uploadFiles } from './upload-files.ts';
 
@@ -65,7 +66,7 @@ export async function carryOut(
   const before = standing();
   if (!plan.actions.some(({ kind }) => kind === 'import-media')) {
     const outcome = await apply(plan.actions, identity);
-    if (plan.actions.some(isOf('creation'))) show(added(before), workedAt > asked);
+    if (!plan.actions.some(isOf('command'))) show(added(before), workedAt > asked);
     return outcome;
   }
   demand(!plan.actions.some(isUpload), uploadsAlone);
@@ -199,7 +200,10 @@ async function editObjects(actions: readonly EditAction[], identity: Place): Pro
     return withSelection[kind as KindOf<'selection'>](actions, identity);
   }
   requireEdit();
+  const before = standing();
   replace(applyObjectEdits(scene, actions), identity, 'The board changed. Ask again.');
+  if (!showAs(actions) && standing() === before)
+    return 'This has changed nothing: all was so before. An item that is alone on its layer is restacked with that layer.';
   return `Updated ${actions.reduce((sum, { ids }) => sum + ids.length, 0)} objects.`;
 }
 

@@ -248,6 +248,29 @@ test('who may only look can have things selected, and nothing else', async () =>
   await page.evaluate(() => access.setAccess(undefined));
 });
 
+test('turns to a page and plays a film as asked, and says so where nothing has changed', async () => {
+  const box = { y: 300, w: 100, h: 100, locked: false };
+  await view.show({
+    items: [
+      { id: 'plan', type: 'pdf', name: 'Plan.pdf', x: 300, ...box },
+      { id: 'film', type: 'video', name: 'Film.mp4', x: 500, ...box },
+    ],
+  });
+  const run = await look();
+  const update = async (id: string, patch: object) =>
+    result(await carryOut(run, [{ kind: 'update', collection: 'items', ids: [id], patch }]));
+  expect(await update('plan', { page: 3 })).toBe('Updated 1 objects.');
+  expect(await update('film', { playback: { muted: false, time: 4 } })).toBe('Updated 1 objects.');
+  expect((await view.scene()).items).toMatchObject([{ page: 3 }, { playback: { muted: false, time: 4 } }]);
+  expect(await page.locator('video').evaluate((film: HTMLVideoElement) => [film.muted, film.currentTime])).toEqual([
+    false,
+    4,
+  ]);
+  expect(await update('plan', { name: 'Plan.pdf' })).toMatch(/^This has changed nothing/);
+  const stack = { kind: 'stack', collection: 'items', ids: ['plan'], direction: 'front' };
+  expect(result(await carryOut(run, [stack]))).toMatch(/^This has changed nothing/);
+});
+
 test('tells what has changed, groups around it included', async () => {
   await carryOut(await look(), [{ kind: 'group', name: 'Two', memberIds: ['a', 'b'] }]);
   const [group] = (await view.scene()).groups;
