@@ -32,7 +32,10 @@ const item = fc.oneof(
   some({ type: fc.constantFrom('image', 'file'), name, ...box, locked: flag }, { rotation: place }),
   some(
     { type: fc.constant('video'), name, ...box, locked: flag },
-    { playback: fc.record({ time: place, muted: flag }), thumbnail: fc.constant('data:image/jpeg;base64,AA==') },
+    {
+      playback: fc.record({ time: place, muted: flag }),
+      thumbnail: fc.constant('data:image/jpeg;base64,/9j/wAALCAABAAEBAREA'),
+    },
   ),
   some(
     { type: fc.constant('note'), name, ...box, locked: flag },

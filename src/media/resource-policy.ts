@@ -81,6 +81,8 @@ export const mostPixels = 80_000_000;
 
 /** The same for large GIFs, and for films whose files are open: of each, the browser keeps several pictures. */
 export const mostMovingPixels = 2 ** 27;
+/** What moves has no more: the highest levels of all codecs end there. */
+export const largestMoving = 8192 * 4352;
 /** Of a film whose size isn't known before its file is open. */
 export const usualFilm = 2 ** 23;
 

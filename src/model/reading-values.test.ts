@@ -30,3 +30,14 @@ test('a board whose fields hold something else than they should can be read', ()
     colorLibraryId: undefined,
   });
 });
+
+test('a poster of a few bytes that says it has gigabytes of pixels is left out', () => {
+  const poster = (...sides: number[]): string => {
+    const head = Buffer.from([0xff, 0xd8, 0xff, 0xc0, 0, 11, 8, ...sides, 1, 1, 17, 0]);
+    return `data:image/jpeg;base64,${head.toString('base64')}`;
+  };
+  const small = item('small', { type: 'video', thumbnail: poster(2, 208, 5, 0) });
+  const huge = item('huge', { type: 'video', thumbnail: poster(80, 0, 80, 0) });
+  const { items } = readValues(validateScene(board({ items: [small, huge] })));
+  expect(items.map(({ thumbnail }) => thumbnail)).toEqual([small.thumbnail, undefined]);
+});

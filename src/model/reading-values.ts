@@ -1,6 +1,7 @@
 // The check of a board lets any value pass where a record has only a text or a number to show. Everything that shows or
 // edits records relies on these.
 
+import { isWithinSides } from './picture-sides.ts';
 import { isText } from './reading.ts';
 import type { Item, Scene } from './scene.ts';
 
@@ -13,6 +14,8 @@ export function readValues(scene: Scene): Scene {
   for (const item of items) {
     item.name = asText(item.name);
     if (item.playback !== undefined && !hasNumbers(item.playback)) delete item.playback;
+    // Some hundred bytes can stand for gigabytes of pixels. The board makes another one.
+    if (item.thumbnail && !isWithinSides(item.thumbnail)) delete item.thumbnail;
     readTimes(item);
   }
   for (const record of [...items, ...annotations]) if (record.text !== undefined) record.text = asText(record.text);

@@ -4,9 +4,9 @@ import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { readWithin } from '../../core/within.ts';
-import { pictureSides } from '../../media/picture-sides.ts';
-import { pictureType } from '../../media/picture-type.ts';
 import { byteLimit } from '../../model/byte-limit.ts';
+import { pictureSides } from '../../model/picture-sides.ts';
+import { pictureType } from '../../model/picture-type.ts';
 import type { Clipboard } from '../../platform/host.ts';
 import { isPictureName } from '../naming.ts';
 

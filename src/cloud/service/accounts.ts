@@ -1,6 +1,6 @@
 // Accounts of the one workspace. Whoever signs up first owns it; everybody else needs an invitation.
 
-import { pictureSides } from '../../media/picture-sides.ts';
+import { isWithinSides } from '../../model/picture-sides.ts';
 import { isText, misleading } from '../../model/reading.ts';
 import { Pace, paceOf } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -61,7 +61,7 @@ export function changeProfile(
   const profile = readProfile({ ...before, ...fields });
   if (Object.entries(profile).every(([name, value]) => value === before[name as keyof Profile])) return;
   const hasNewPicture = profile.avatar !== before.avatar;
-  if (hasNewPicture && profile.avatar && !isPicture(profile.avatar)) throw smallerPicture();
+  if (hasNewPicture && profile.avatar && !isWithinSides(profile.avatar, largestSide)) throw smallerPicture();
   // Everybody reads all pictures for it.
   profiles(store).take(account, now());
   if (hasNewPicture) store.run('UPDATE accounts SET pictured_at = ? WHERE id = ?', now(), account);
@@ -107,11 +107,6 @@ const largestSide = 1024;
 
 const smallerPicture = (): Refusal =>
   new Refusal(400, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.', { about: 'avatar' });
-
-function isPicture(address: string): boolean {
-  const { w, h } = pictureSides(Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')) ?? { w: 0, h: 0 };
-  return w > 0 && h > 0 && w <= largestSide && h <= largestSide;
-}
 
 function readProfile({ name, avatar, email, website, socials }: { [Name in keyof Profile]: unknown }) {
   if (!isText(avatar, longestAvatar) || !/^(data:image\/(png|jpeg|webp|gif);base64,[\w+/=]*)?$/.test(avatar))

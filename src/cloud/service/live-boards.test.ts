@@ -115,7 +115,7 @@ test('members who edit at once, with answers lost, delayed and refused, come to 
 });
 
 test('says only what is new, and everything to whoever is too far behind', async () => {
-  const poster = 'data:image/jpeg;base64,AA==';
+  const poster = 'data:image/jpeg;base64,/9j/wAALCAABAAEBAREA';
   const board = await liveBoard(
     emptyBoard({ items: [item('film', { type: 'video', assetId: 'film', thumbnail: poster })] }),
   );

@@ -4,6 +4,7 @@
 import pLimit from 'p-limit';
 import type { Change } from '../../model/changes.ts';
 import { isList, isText } from '../../model/reading.ts';
+import { readValues } from '../../model/reading-values.ts';
 import { validateRecord } from '../../model/record-validation.ts';
 import { collections, type Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
@@ -90,7 +91,9 @@ export const liveBoards: Subject = {
       on(liveRoutes.goLive, editor, async (request) => {
         const { account, board, role } = request;
         const { scene, archiveRevision } = await request.body(largestBody);
-        const valid = live.revision(board.id) ? undefined : await sound(() => validateRecords(validateScene(scene)));
+        const valid = live.revision(board.id)
+          ? undefined
+          : await sound(() => readValues(validateRecords(validateScene(scene))));
         // Of two who open an archive at once, the first makes it live.
         if (valid && !live.revision(board.id)) {
           if (archiveRevision !== board.archive_revision)

@@ -1,9 +1,9 @@
 // How large a picture is, from the head of its file: pages would have to decode it.
 
 import { open } from 'node:fs/promises';
+import { pictureSides } from '../../model/picture-sides.ts';
+import { pictureType } from '../../model/picture-type.ts';
 import type { Size } from '../../model/scene.ts';
-import { pictureSides } from '../picture-sides.ts';
-import { pictureType } from '../picture-type.ts';
 import { largestStill } from '../resource-policy.ts';
 
 /** Those that browsers show as large as their files say. Drawings have no size of their own. */

@@ -5,6 +5,7 @@ import pLimit from 'p-limit';
 import { closePlayer } from '../../page/elements.ts';
 import { loadable } from '../../page/loadable.ts';
 import { startWorker } from '../../page/worker.ts';
+import { closeIfHuge } from './no-picture.ts';
 import type { StillRequest } from './still-worker.ts';
 import { seekVideo, videoLength } from './video-length.ts';
 
@@ -45,6 +46,7 @@ async function decode(address: string, time?: number): Promise<string | undefine
     timer = window.setTimeout(() => reject(new Error('The video shows no frame.')), patience);
     video.addEventListener('error', () => reject(video.error), { once: true });
   });
+  closeIfHuge(video);
   video.muted = true;
   video.crossOrigin = 'anonymous';
   video.preload = 'metadata';

@@ -2,12 +2,14 @@
 
 import { make } from '../../page/elements.ts';
 import { iconButton, keepIcon } from '../../page/icons.ts';
+import { closeIfHuge } from './no-picture.ts';
 import { knownLength } from './video-length.ts';
 import { openVideoOverlay } from './video-overlay.ts';
 
 const changes = ['loadedmetadata', 'timeupdate', 'durationchange', 'play', 'pause', 'volumechange', 'emptied'];
 
 export function installVideoControls(element: HTMLElement, video: HTMLVideoElement): void {
+  closeIfHuge(video);
   const play = make('button', { type: 'button', onclick: togglePlay });
   const time = make('span', { className: 'vq-video-time' });
   const position = make('input', {

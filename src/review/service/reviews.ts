@@ -4,6 +4,7 @@ import { member } from '../../cloud/service/guards.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { demandEditRoom, demandShare } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
+import { isWithinSides } from '../../model/picture-sides.ts';
 import { fields, isList, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
 import { startOf } from '../../model/start-of.ts';
@@ -187,7 +188,9 @@ function readItems(items: unknown): SnapshotItem[] {
 }
 
 const isStill = (still: unknown): still is string =>
-  isText(still, reviewLimits.still) && /^data:image\/(jpeg|png|webp);base64,[\w+/=]+$/.test(still);
+  isText(still, reviewLimits.still) &&
+  /^data:image\/(jpeg|png|webp);base64,[\w+/=]+$/.test(still) &&
+  isWithinSides(still);
 
 /** One file of a review that isn't public yet. */
 function reviewMedia(store: Service['store']): UploadKind {

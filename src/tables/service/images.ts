@@ -1,7 +1,7 @@
 // Pictures in the tables of a board. They stay when no table names them any more: a draft or an undo may do so again.
 
 import { assigned, editor, viewer } from '../../cloud/service/guards.ts';
-import { pictureType } from '../../media/picture-type.ts';
+import { pictureType } from '../../model/picture-type.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { file, type Reply } from '../../service/reply.ts';
 import type { Incoming } from '../../service/request.ts';

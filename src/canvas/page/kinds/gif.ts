@@ -1,7 +1,7 @@
 // An animated picture on the board. It runs only where it can be watched: see src/media/page/gif-playback.ts.
 
 import type { Medium } from '../../../media/page/resource-manager.ts';
-import { isGif, type MediaTier, pixelsOf } from '../../../media/resource-policy.ts';
+import { isGif, largestMoving, type MediaTier, pixelsOf } from '../../../media/resource-policy.ts';
 import { make } from '../../../page/elements.ts';
 import { assets } from '../board/scene.ts';
 import type { Kind } from '../view/items.ts';
@@ -10,7 +10,8 @@ import { clearMediaError, showMediaError } from './media-error.ts';
 import { sayResting } from './resting.ts';
 
 export const gif: Kind = {
-  fits: isGif,
+  // A few kilobytes can stand for pictures of gigabytes. Such a one is shown as any large picture is.
+  fits: (item) => isGif(item) && pixelsOf(assets.get(item.assetId ?? '')?.large) <= largestMoving,
   madeOf: (item) => item.assetId,
   make(item, element) {
     const image = make('img', { className: 'media', draggable: false, alt: item.name });

@@ -34,6 +34,7 @@ await prepare(page, () => {
   asset('video', 'red-then-blue.mp4');
   asset('video', 'frames-25.mp4');
   asset('video', 'gone.mp4');
+  asset('video', 'larger-than-said.webm');
   asset('image', 'gone.png');
   asset('image', 'long.svg');
   asset('image', 'short.svg');
@@ -259,6 +260,13 @@ test('what is missing is said on that item alone, and a video can be tried again
   await page.click('[data-id=a] .media-error button');
   await ready();
   expect(await says('a')).toBeNull();
+});
+
+test('a film whose pictures are far larger than it says is closed, and stays so', async () => {
+  await board.show({ items: [medium('a', 'video', 'larger-than-said.webm')] });
+  await expect.poll(() => says('a')).toBe('Video could not load. Retry');
+  await page.evaluate(() => budgets.budget.refresh());
+  expect(await player((video) => video.hasAttribute('src'))).toBe(false);
 });
 
 test('a GIF that comes after all takes its message away', async () => {

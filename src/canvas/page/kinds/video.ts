@@ -116,11 +116,13 @@ class BoardVideo implements Medium, Face {
     const { player, item } = this;
     const element = this.#element;
     element.addEventListener('pointerenter', () => budget.schedule());
-    player.addEventListener('loadedmetadata', async () => {
+    player.addEventListener('resize', () => {
       this.#pixels = player.videoWidth * player.videoHeight;
       // Before it is drawn: many large ones would fill the memory at once.
       if (this.#pixels > usualFilm) budget.refresh();
-      else budget.schedule();
+    });
+    player.addEventListener('loadedmetadata', async () => {
+      budget.schedule();
       if (!this.#isLoaded) return;
       // Not 0 if it was sent somewhere before its file was there.
       const { currentTime } = player;

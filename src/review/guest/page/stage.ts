@@ -1,7 +1,7 @@
 // The file that shows, as large as there is room, in its own proportions.
 
 import type { PDFDocumentProxy } from 'pdfjs-dist';
-import { lacksPicture, noPicture } from '../../../media/page/no-picture.ts';
+import { closeIfHuge, lacksPicture, noPicture } from '../../../media/page/no-picture.ts';
 import { openPdf } from '../../../media/page/pdf-renderer.ts';
 import type { Point, Size } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
@@ -93,6 +93,7 @@ function enlarge(plate: HTMLElement, image: HTMLImageElement, at: Point): void {
 function showVideo(player: HTMLVideoElement): void {
   video = player;
   player.ariaLabel = file().name;
+  closeIfHuge(player);
   const ready = (): void => {
     if (player !== video) return;
     take(byId('medium'), { w: player.videoWidth || 16, h: player.videoHeight || 9 });

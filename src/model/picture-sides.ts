@@ -25,6 +25,27 @@ export function pictureSides(bytes: Uint8Array): { w: number; h: number } | unde
   }
 }
 
+/** In pixels. No still that was made here is as large. */
+const largestStill = 4096;
+
+/** Is the picture in a data address no larger than that? Most say it right at their beginning. */
+export function isWithinSides(address: string, most = largestStill): boolean {
+  const begin = address.indexOf(',') + 1;
+  const sides = sidesOf(address.slice(begin, begin + 240)) ?? sidesOf(address.slice(begin));
+  return !!sides && Math.min(sides.w, sides.h) > 0 && Math.max(sides.w, sides.h) <= most;
+}
+
+function sidesOf(coded: string) {
+  try {
+    const signs = atob(coded);
+    const bytes = new Uint8Array(signs.length);
+    for (let at = 0; at < signs.length; at++) bytes[at] = signs.charCodeAt(at);
+    return pictureSides(bytes);
+  } catch {
+    return undefined;
+  }
+}
+
 /** Browsers make room for a first frame that is larger than the picture. */
 function ofGif(view: DataView) {
   const flags = view.getUint8(10);
