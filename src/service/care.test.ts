@@ -178,7 +178,7 @@ test('the pictures of review links that are never published count as well, and g
   const service = await startTestService({ now: () => now });
   service.member('Mara');
   const ilse = service.member('Ilse');
-  const still = `data:image/png;base64,${'A'.repeat(90_000)}`;
+  const still = `data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAAB${'A'.repeat(90_000)}`;
   const item = {
     sourceId: 'a',
     name: 'a.png',
