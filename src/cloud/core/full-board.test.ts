@@ -7,7 +7,9 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { LiveMember } from '../../../tests/live-member.ts';
 import { startTestService } from '../../../tests/service.ts';
 import { item } from '../../../tests/small-scene.ts';
+import { validateScene } from '../../model/scene-validation.ts';
 import { createBoard } from '../service/boards.ts';
+import { withView } from './removed-records.ts';
 
 vi.mock('../../boards/archive.ts', async (load) => {
   const archive = await load<typeof import('../../boards/archive.ts')>();
@@ -48,5 +50,8 @@ test('a full board takes back what doesn’t fit, says so, and goes on', async (
   await member.finish();
   member.stop();
   expect([ids(), member.errors.length]).toEqual([['oak', 'elm'], 2]);
+  // The user finds what was taken back among the recovered boards.
+  const kept = member.kept.flatMap((board) => validateScene(withView(board)).items.map(({ id }) => id));
+  expect(new Set(kept)).toEqual(new Set(['elm', 'fir']));
   await service.stop();
 });

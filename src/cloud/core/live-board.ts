@@ -39,13 +39,15 @@ export type LiveBoardOptions = {
   tell(event: LiveEvent): void;
   /** Gets the board as it was before something went from it. Its media are all here. */
   beforeRemoval(board: Shared): void;
-  /** Gives the user a copy of the board as it was here. */
-  keepForUser(board: Shared): Promise<unknown>;
+  /** Gives the user a copy of the board as it was here, or only of a part of it. */
+  keepForUser(board: Shared, isPart?: boolean): Promise<unknown>;
 };
 
 /** In milliseconds. */
 const refreshEvery = 20_000;
 const rest = 5000;
+/** After so long without another refusal, there is one copy of all that was refused. */
+const calm = 3000;
 /** Whoever ends the application waits no longer for a film that comes from a card. */
 const longestCopy = 3000;
 
@@ -71,6 +73,9 @@ export class LiveBoard {
   /** What the copy on the disk doesn't tell yet; undefined when it has to be written whole. */
   #uncopied: Change[] | undefined;
   #hasWarned = false;
+  /** What the service had no room for, by its ids. */
+  readonly #refused = new Map<string, Change>();
+  #refusal: NodeJS.Timeout | undefined;
   /** The copy on the disk is the last one of what the service has lost, until that is put aside. */
   #isLast = false;
 
@@ -237,6 +242,7 @@ export class LiveBoard {
    * for it goes on.
    */
   async isKept(): Promise<boolean> {
+    await this.#keepRefused();
     try {
       await Promise.race([this.copied, wait(longestCopy, undefined, { ref: false })]);
       await this.#options.journal.save();
@@ -275,6 +281,7 @@ export class LiveBoard {
     this.#calls.abort();
     this.media.stop();
     clearInterval(this.#timer);
+    void this.#keepRefused();
     void this.copied.then(() => this.#options.journal.release());
   }
 
@@ -345,6 +352,7 @@ export class LiveBoard {
         },
       );
       hasSent = true;
+      if (!answer) this.#refuse();
       journal.operations = journal.operations.filter((edit) => edit.id !== id);
       if (!answer) {
         void this.#saveJournal();
@@ -358,6 +366,23 @@ export class LiveBoard {
     }
     if (journal.media.length) void this.#uploads.send();
     return hasSent;
+  }
+
+  /** What waits may be made for what is refused now, and be left out by the service without a word. */
+  #refuse(): void {
+    const { mine } = this;
+    for (const collection of collections)
+      for (const [, create] of compare(this.board[collection], mine[collection]).changed)
+        this.#refused.set(create.id, { collection, id: create.id, create });
+    clearTimeout(this.#refusal);
+    this.#refusal = setTimeout(() => this.#keepRefused(), calm);
+  }
+
+  async #keepRefused(): Promise<void> {
+    clearTimeout(this.#refusal);
+    const refused = [...this.#refused.values()];
+    this.#refused.clear();
+    if (refused.length) await this.#options.keepForUser(accepted(emptyBoard, refused).board, true).catch(console.error);
   }
 
   #register = (medium: LocalMedium): Promise<unknown> => registerMedium(medium).catch(() => {});

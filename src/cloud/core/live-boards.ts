@@ -115,7 +115,7 @@ export function liveBoards(options: LiveBoardsOptions) {
       ...{ api, cache, mediaFolder, account, journal, isUnseen, team: { id, name, access } },
       tell: (event) => tell(id, event),
       beforeRemoval: (scene) => keepBefore(id, scene),
-      keepForUser: (scene) => keepForUser(name, scene, id),
+      keepForUser: (scene, isPart) => keepForUser(name, scene, isPart ? undefined : id),
     });
     await live.open(state).catch((error) => {
       live.stop();
