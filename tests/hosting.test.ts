@@ -65,6 +65,28 @@ async function joinWith({ page }: App, code: string): Promise<void> {
   await page.click('#collab-join');
 }
 
+async function leave(): Promise<void> {
+  await share(mara);
+  await mara.page.click('#collab-leave');
+  await expect.poll(() => toast(mara)).toContain('Left the shared board.');
+  await mara.page.click('#collab-close');
+}
+async function host(): Promise<void> {
+  await share(mara);
+  await mara.page.fill('#collab-name', 'Mara');
+  await mara.page.click('#collab-host');
+}
+async function hostAndInvite(): Promise<string> {
+  await host();
+  await expect.poll(() => status(mara)).toContain('owner');
+  await mara.page.fill('#collab-server', `http://127.0.0.1:${port}`);
+  await mara.page.click('#collab-invite');
+  await expect.poll(() => mara.page.inputValue('#collab-invitation')).toMatch(/^PN1\./);
+  const code = await mara.page.inputValue('#collab-invitation');
+  await mara.page.click('#collab-close');
+  return code;
+}
+
 test('a board is hosted, joined with a code, worked on from both sides, and kept by all when the host stops', async () => {
   await addPicture(mara, oak);
   await expect.poll(() => pictures(mara)).toEqual([300]);
@@ -240,24 +262,7 @@ test('whoever comes back to his own board gets what others have done since, and 
   mara.answerDialog([join(folder, 'trees of mara.pelliton')]);
   await mara.page.keyboard.press('Control+Shift+s');
   await expect.poll(() => toast(mara)).toContain('Local copy saved.');
-  const leave = async () => {
-    await share(mara);
-    await mara.page.click('#collab-leave');
-    await expect.poll(() => toast(mara)).toContain('Left the shared board.');
-    await mara.page.click('#collab-close');
-  };
-  const host = async () => {
-    await share(mara);
-    await mara.page.fill('#collab-name', 'Mara');
-    await mara.page.click('#collab-host');
-  };
-  await host();
-  await expect.poll(() => status(mara)).toContain('owner');
-  await mara.page.fill('#collab-server', `http://127.0.0.1:${port}`);
-  await mara.page.click('#collab-invite');
-  await expect.poll(() => mara.page.inputValue('#collab-invitation')).toMatch(/^PN1\./);
-  const code = await mara.page.inputValue('#collab-invitation');
-  await mara.page.click('#collab-close');
+  const code = await hostAndInvite();
   await share(ilse);
   await joinWith(ilse, code);
   await expect.poll(() => status(ilse)).toContain('editor');
@@ -276,4 +281,29 @@ test('whoever comes back to his own board gets what others have done since, and 
   for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(all);
   expect([await pictures(mara), await pictures(ilse)]).toEqual([[300], []]);
   await expect.poll(() => mara.page.title()).toContain('trees of mara');
+});
+
+test('whoever comes back to a board without a file, from another one, takes nothing from anybody', async () => {
+  await addPicture(mara, oak);
+  await writeNote(mara, 'Oak');
+  const code = await hostAndInvite();
+  await share(ilse);
+  await joinWith(ilse, code);
+  await expect.poll(() => status(ilse)).toContain('editor');
+  await ilse.page.click('#collab-close');
+  const all = ['Oak'];
+  for (const word of ['Elm', 'Fir', 'Yew', 'Ivy']) {
+    await writeNote(ilse, word);
+    all.push(word);
+    await expect.poll(() => notes(mara)).toEqual(all.toSorted());
+    await leave();
+    await mara.page.keyboard.press('Control+n');
+    await expect.poll(() => notes(mara)).toEqual([]);
+    await share(mara);
+    await mara.page.click('#collab-resume');
+    await expect.poll(() => status(mara)).toContain('owner');
+    await mara.page.click('#collab-close');
+    for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(all.toSorted());
+    for (const app of [mara, ilse]) await expect.poll(() => pictures(app)).toEqual([300]);
+  }
 });

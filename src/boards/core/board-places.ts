@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
 import { knownFile } from './known-file.ts';
-import { lacks, type Revisions } from './revisions.ts';
+import { lacks, openedAs, type Revisions } from './revisions.ts';
 
 export type Place = {
   name?: string | undefined;
@@ -35,7 +35,7 @@ export async function notePlace(profile: string, opening: string, place: Place):
 
 /** The opening that an archive was last saved in, and what is known of its board. */
 export async function placeOf(profile: string, has: Revisions): Promise<[opening: string, place: Place] | undefined> {
-  const opening = Object.keys(has).findLast((name) => name.startsWith('o'));
+  const opening = openedAs(has);
   const place = opening && (await read(profile))[opening];
   return place ? [opening, place] : undefined;
 }

@@ -60,13 +60,21 @@ export function switchBoard(path: string | null, known?: Partial<OpenBoard>): vo
 /** The name of this time that the board is open. */
 export const openingOf = ({ revisions }: OpenBoard): string => Object.keys(revisions).at(-1)!;
 
+const withNews = ({ revisions }: OpenBoard, opening: string, news: News): Revisions => ({
+  ...revisions,
+  [opening]: nextRevision(revisions[opening]!, news),
+});
+
 /** The page has sent what is new. Answers which revision it is. */
 export function takeNews(board: OpenBoard, news: News): number {
   const opening = openingOf(board);
-  const next = nextRevision(board.revisions[opening]!, news);
-  board.revisions = { ...board.revisions, [opening]: next };
-  return next;
+  board.revisions = withNews(board, opening, news);
+  return board.revisions[opening]!;
 }
+
+/** What an archive must have to hold all that is on the board now, also what the page hasn't sent yet. */
+export const allOf = (board: OpenBoard): Revisions =>
+  board.dirty ? withNews(board, openingOf(board), board.dirty) : board.revisions;
 
 /** What the board's own file lacks: all of its media may have had to be copied again for it. */
 export const behind = ({ path, file, revisions }: OpenBoard): News | undefined =>

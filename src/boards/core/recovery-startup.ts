@@ -14,7 +14,7 @@ import { listEntries, readText } from './archive-entries.ts';
 import { isHeld, notePlace, type Place, placeOf } from './board-places.ts';
 import { type KnownFile, knownFile } from './known-file.ts';
 import { preserveRecovery, recoveryFolder } from './recovery.ts';
-import { lacks, type Revisions } from './revisions.ts';
+import { lacks, openedAs, type Revisions } from './revisions.ts';
 
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
 /** What earlier versions kept beside it. It goes at the next start. */
@@ -78,6 +78,16 @@ async function copyWith(profile: string, has: Revisions): Promise<string | undef
     // Nothing may have been counted yet: then it has to be of the same opening.
     const isRelated = Object.keys(has).some((name) => name !== 'lacks' && name in its);
     if (isRelated && its['lacks'] === has['lacks'] && lacks(its, has) !== 'work') return copy;
+  }
+  return undefined;
+}
+
+/** The last copy of a board from the time that it was open when it had this, if it has all of it. */
+export async function copyFrom(profile: string, has: Revisions): Promise<string | undefined> {
+  for (const { id } of await listRecoveries(profile)) {
+    const copy = join(recoveryFolder(profile), id);
+    const its = knownFile(copy)?.has ?? {};
+    if (!its['lacks'] && openedAs(its) === openedAs(has) && lacks(its, has) !== 'work') return copy;
   }
   return undefined;
 }

@@ -19,6 +19,10 @@ const look = 2 ** -30;
 /** Never a number, which would stand first in the record. */
 export const newOpening = (): string => `o${randomUUID().slice(0, 13).replace('-', '')}`;
 
+/** The last time that the board was open. */
+export const openedAs = (has: Revisions): string | undefined =>
+  Object.keys(has).findLast((name) => name.startsWith('o'));
+
 export const nextRevision = (last: number, news: News): number =>
   news === 'work' ? Math.floor(last) + 1 : last + look;
 

@@ -17,7 +17,7 @@ import { openToSave } from './open-archive.ts';
 import { type PackedText, packText } from './packed-text.ts';
 import { type DrawingsText, drawingsText, readWithoutPoints, sizeOf } from './points-text.ts';
 import { keepAs, preserveRecovery, recoveryFolder } from './recovery.ts';
-import { preserveStartup, untitled } from './recovery-startup.ts';
+import { copyFrom, preserveStartup, untitled } from './recovery-startup.ts';
 import { rescue, rescueRemoved } from './rescue.ts';
 import { commentOf, type Revisions } from './revisions.ts';
 import { saveArchives, withoutLost } from './save-archive.ts';
@@ -144,6 +144,7 @@ export const jobs = {
   clearUnpacked,
   rescue,
   preserveStartup,
+  copyFrom,
   newerCopy: (profile: string, path: string) => newerCopy(profile, path, recoveryFolder(profile)),
   fateOf: async (path: string, known: KnownFile | undefined) => fateOf(path, known),
   knownFile: async (path: string): Promise<KnownFile | undefined> => knownFile(path),

@@ -303,7 +303,7 @@ test('what a host lacks that was restored from a backup has been deleted by nobo
   const { id } = (await mara.client.host({ name: 'Chairs', user: 'Mara' }))!;
   const comeBack = async () => {
     await mara.client.resume();
-    return mara.client.base(id);
+    return (await mara.client.base(id))?.scene;
   };
   const restart = async (from: string, to: string): Promise<void> => {
     mara.client.leave();

@@ -6,6 +6,8 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { WebSocket } from 'ws';
+import { allOf, openBoard } from '../../boards/core/open-board.ts';
+import type { Revisions } from '../../boards/core/revisions.ts';
 import { type Api, signedInAs, statusOf } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { Unanswered } from '../../cloud/core/cloud-fetch.ts';
@@ -70,7 +72,7 @@ export class Collaboration {
   readonly #options: CollaborationOptions;
   /** Of the last session, for the next start. */
   readonly #file: string;
-  /** How the host had the user's own board when he left it. */
+  /** How the host had the user's own board when he left it, and what an archive of his must have to be as new. */
   readonly #base: string;
   /** Resolves when that is written down. */
   left: Promise<unknown> = Promise.resolve();
@@ -153,12 +155,13 @@ export class Collaboration {
    * How the host had the board; nothing when the application has ended without leaving it, or the host has gone back since:
    * what it lacks then wasn't deleted by anybody.
    */
-  async base(id: string): Promise<Shared | undefined> {
+  async base(id: string): Promise<{ scene: Shared; has: Revisions } | undefined> {
     await this.left;
-    const { board, scene, revision } = fields(await metadata(this.#base));
+    const { board, scene, revision, has = {} } = fields(await metadata(this.#base));
     // From now on it is older than what the user has seen.
     await rm(this.#base, { force: true });
-    return board === id && Number(revision) <= this.#revision ? shared(scene as Shared) : undefined;
+    const isHis = board === id && Number(revision) <= this.#revision;
+    return isHis ? { scene: shared(scene as Shared), has: has as Revisions } : undefined;
   }
 
   /** The people on the board that was hosted from here last and lies in this file, as long as it still has a host. */
@@ -276,7 +279,9 @@ export class Collaboration {
     const socket = this.#socket;
     const [board, scene, revision] = [this.session?.board, this.#board, this.#revision];
     if (this.session?.hosting && scene)
-      this.left = replaceFile(this.#base, JSON.stringify({ board, scene, revision })).catch(console.error);
+      this.left = replaceFile(this.#base, JSON.stringify({ board, scene, revision, has: allOf(openBoard()) })).catch(
+        console.error,
+      );
     this.#media?.stop();
     this.#socket = this.session = this.#member = this.#board = this.#media = this.#run = undefined;
     this.#isHeard = this.#isFull = false;

@@ -12,7 +12,7 @@ import { hasSize } from '../../cloud/core/team-files.ts';
 import { mayPass, pieceSilence } from '../../cloud/core/upload-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
-import { findAsset } from '../../media/core/assets.ts';
+import { adoptAsset, findAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
 import { byteLimit } from '../../model/byte-limit.ts';
 import { isolated } from '../../model/isolated.ts';
@@ -91,11 +91,14 @@ export class HostedMedia {
     return this.#arriving.take({ assets }, items);
   }
 
-  /** Is this file of the user's what the host has by that id? */
+  /** Is this file of the user's what the host has by that id? Then that is where it lies from now on. */
   async isSame(own: string, id: string): Promise<boolean> {
     const asset = await intactAsset(own);
     const size = this.#held.get(id);
-    return !!asset && size !== undefined && hasSize(asset.path, size);
+    if (!asset || size === undefined || !(await hasSize(asset.path, size))) return false;
+    // The one that was unpacked when he had the board open before goes some time.
+    adoptAsset({ ...asset, id });
+    return true;
   }
 
   /** Fetches what this computer lacks. */

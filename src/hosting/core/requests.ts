@@ -2,10 +2,12 @@
 
 import { join } from 'node:path';
 import { inBackground } from '../../boards/core/in-background.ts';
+import { putAside } from '../../boards/core/last-copy.ts';
 import { type OpenBoard, openBoard } from '../../boards/core/open-board.ts';
 import type { BoardOpener } from '../../boards/core/opening.ts';
 import { recoveryFolder } from '../../boards/core/recovery.ts';
 import { autosaveFile, nameOfCopy, untitled } from '../../boards/core/recovery-startup.ts';
+import { lacks } from '../../boards/core/revisions.ts';
 import { queueWrite } from '../../boards/core/write-queue.ts';
 import { answerActions } from '../../core/answers.ts';
 import { hostingMembers } from '../bridge.ts';
@@ -28,11 +30,11 @@ export function answerHosting({ profile, collaboration, opener, tellKept }: Host
   /** The board that was shared last. Should it get a file later, that is where it goes on. */
   let last: OpenBoard | undefined;
 
-  const keepUntitled = () => inBackground([untitledFile], 'keepAs', autosaveFile(profile), untitledFile);
+  const keepUntitled = (from = autosaveFile(profile)) => inBackground([untitledFile], 'keepAs', from, untitledFile);
   async function ownFile(): Promise<string | undefined> {
     last = openBoard();
     if (last.path) return last.path;
-    return (await queueWrite(keepUntitled)) ? untitledFile : undefined;
+    return (await queueWrite(() => keepUntitled())) ? untitledFile : undefined;
   }
 
   /** Of the board that was joined last: copies of it are found by that. */
@@ -50,18 +52,23 @@ export function answerHosting({ profile, collaboration, opener, tellKept }: Host
     join: (data) => openShared(() => collaboration.join(data)),
     resume: () =>
       openShared(async () => {
-        const isOpen = openBoard() === last && !last.path;
         const board = await collaboration.resume();
         if (!board) return null;
-        // With what was done on it since.
-        if (isOpen) await keepUntitled();
         const { hosting, own: known } = collaboration.session ?? {};
         const file = hosting ? (last?.path ?? known) : undefined;
+        const base = file && (await collaboration.base(board.id));
+        if (base && file === untitledFile) {
+          await putAside(profile);
+          const copy = await inBackground([untitledFile], 'copyFrom', profile, base.has);
+          if (copy) await keepUntitled(copy);
+        }
         // Without the file there is still all that the others have.
         const own = file && (await opener.openOwn(file, file === untitledFile).catch(() => undefined));
         if (!own) return board;
         last = openBoard();
-        return { ...board, own, base: await collaboration.base(board.id) };
+        // What he had never seen on it he can't have deleted.
+        const isWhole = base && lacks(last.revisions, base.has) !== 'work';
+        return { ...board, own, base: isWhole ? base.scene : undefined };
       }),
     known: () =>
       collaboration.known(openBoard() === last && !last.path ? untitledFile : (openBoard().path ?? undefined)),
