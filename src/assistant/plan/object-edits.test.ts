@@ -94,7 +94,7 @@ test.each([
   ['=layer-photo', { x: 5 }],
 ])('%s has no such field, so nobody is told that it was set: %j', (target, patch) =>
   expect(() => applyObjectEdits(normalizeLayers(structuredClone(full)), [edit(`update ${target}`, { patch })])).toThrow(
-    /^Nothing would change/,
+    /^Unsupported property/,
   ),
 );
 

@@ -95,7 +95,8 @@ function requireOwn(collection: Collection, target: Item, patch: Fields): void {
   const sort = content ?? target.type ?? collection.slice(0, -1);
   const own = ownFields[sort]!.split(' ');
   const other = Object.keys(patch).find((key) => !own.includes(key) && patch[key] !== null);
-  if (other) throw new Error(`Nothing would change: this ${sort} has no ${other}. It has ${own.join(', ')}.`);
+  if (other)
+    throw new Error(`Unsupported property: ${other}. Nobody would see it: this ${sort} has ${own.join(', ')}.`);
 }
 
 /** Only items are where they say. Groups and drawings are moved with all that they are made of; answers what is left to set. */

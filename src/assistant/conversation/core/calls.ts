@@ -82,7 +82,9 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     } catch (error) {
       const { status, code, message: reason, isUnknown } = fields(error);
       if (code !== 'STALE_TARGET') run.allowed?.delete(signature);
-      Object.assign(message, { errorStatus: status, errorCode: run.controller.signal.aborted ? 'STOPPED' : code });
+      // Whoever has no Gmail is signed in all the same.
+      const errorStatus = toolRow(name)?.source ? undefined : status;
+      Object.assign(message, { errorStatus, errorCode: run.controller.signal.aborted ? 'STOPPED' : code });
       if (isChange || code === 'NARROW_SCOPE')
         run.nativeFailure = { message: String(reason), callId: id, ...(isText(code) && { code }) };
       // A change that didn't answer in time may have been made all the same.

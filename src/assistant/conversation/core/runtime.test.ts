@@ -7,6 +7,7 @@ import type { Native } from '../../native.ts';
 import { passedOn } from '../../service/passed-on.ts';
 import { activityEntries } from '../activity.ts';
 import type { OwnerState, StoredConversation } from '../conversation.ts';
+import { toolError } from '../copy.ts';
 import type { EventName, Events } from '../requests.ts';
 import type { RuntimeOptions } from './parts.ts';
 import { createRuntime } from './runtime.ts';
@@ -70,7 +71,8 @@ const start = () => {
     native,
     getOwner: async () => owner,
     legacyBusy: () => false,
-  } as Parameters<typeof createTools>[0]);
+    api: () => Promise.reject(Object.assign(new Error('Gmail is not linked.'), { status: 401 })),
+  } as unknown as Parameters<typeof createTools>[0]);
   return createRuntime({
     ...{ store, tools, native },
     managed: { narrowEnabled: false, status: async () => ({ configured: false }) },
@@ -95,6 +97,19 @@ const outputs = () =>
     .input.flatMap(({ type, output }) =>
       type === 'function_call_output' ? (output as { text: string }[]).map(({ text }) => text) : [],
     );
+
+test('what an account refuses is told in its own words, not as a sign-in that has ended', async () => {
+  const runtime = await start();
+  model.next(({ input }) => {
+    const [id] = /(?<="id":")[^"]+/.exec(JSON.stringify(input).replaceAll('\\', ''))!;
+    return [call('search_email', { query: 'lamp', authorizationMessageId: id })];
+  });
+  model.next('Link it first.');
+  await talk(runtime, 'Search my mail for lamps');
+  await idle(runtime);
+  const step = state.sessions[0]!.messages.find(({ role }) => role === 'tool')!;
+  expect(toolError(step).text).toBe('Gmail is not linked.');
+});
 
 test('looks, acts and says what came of it', async () => {
   const runtime = await start();
