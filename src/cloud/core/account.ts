@@ -1,31 +1,19 @@
-// The account of this profile and its Home window: signing in and out, switching, and the way from the service's list
-// of boards to the canvas.
+// Home, and the ways from the service's pages in it to the canvas and back.
 
-import type { ShowDialog } from '../../chrome/core/message-box.ts';
-import { answer, answerActions } from '../../core/answers.ts';
+import { answer } from '../../core/answers.ts';
 import { spoken } from '../../core/file-failure.ts';
-import type { Host, HostWindow, KeyQuestions } from '../../platform/host.ts';
-import { type HomeAction, homeBridge, sitePageBridge, type Team } from '../home-bridge.ts';
-import { accountRoutes, type Identity } from '../routes.ts';
-import { type Api, signedInAs } from './api.ts';
-import { ask } from './ask.ts';
-import { type CloudFetch, readAnswer } from './cloud-fetch.ts';
-import { homeWindow } from './home-window.ts';
-import { browserSignIn, startPairing } from './pairing.ts';
-import { type ChosenAddress, testOrigin } from './service-address.ts';
-import type { Session } from './session.ts';
-import { steadily } from './steadily.ts';
-import { teamDoor } from './team-door.ts';
+import type { Host, HostWindow } from '../../platform/host.ts';
+import { type HomeAction, homeBridge, sitePageBridge } from '../home-bridge.ts';
+import type { Api } from './api.ts';
+import { homeWindow, partition } from './home-window.ts';
+import { testOrigin } from './service-address.ts';
+import { homeSignIn, type SignInOptions } from './sign-in.ts';
 
-export type AccountOptions = {
-  host: Pick<Host, 'clipboard' | 'open' | 'openLink' | 'prepareSite' | 'secrets'>;
-  session: Session;
-  cloudFetch: CloudFetch;
-  address: ChosenAddress;
+export type AccountOptions = SignInOptions & {
+  host: Pick<Host, 'open'>;
   background(): string;
   /** The source of what runs beside the service's pages. */
   siteScript: string;
-  showDialog: ShowDialog;
   /** The board's window. */
   getParent(): HostWindow;
   /** Begins a board on this computer, or asks for one. */
@@ -34,33 +22,14 @@ export type AccountOptions = {
   onReport(): void;
   /** Opens a team board on the canvas; false when the canvas stays as it is. */
   onBoard(board: string): Promise<boolean>;
-  /** Makes the canvas ready for another account. Fails with the reason when it can't be. */
-  prepareSwitch(): Promise<void>;
 };
 
 export type CloudAccount = ReturnType<typeof setupCloudAccount>;
 
 const boardPath = /^\/boards\/([\w-]{36})(?:\?|$)/;
-const isTestUser = (): boolean => process.env['QUILLFEN_TEST_USER_VIEW'] === '1';
-const partition = 'pelliton-cloud';
-/** In seconds. */
-const week = 604_800;
 
 export function setupCloudAccount(options: AccountOptions) {
-  const { host, session, cloudFetch, address, showDialog, getParent, onLocal, onReport, onBoard, prepareSwitch } =
-    options;
-  const { accounts } = session;
-  const door = teamDoor(cloudFetch, address);
-  const browser = browserSignIn(
-    async () => startPairing(cloudFetch, await address.origin(), door.invited()),
-    async ({ code, page }) => {
-      home.tell(`In your browser, confirm the matching code: ${code}`);
-      home.showCode(code);
-      // Its address can still be copied.
-      await host.openLink(page).catch(() => {});
-    },
-  );
-  let isChanging = false;
+  const { host, session, address, showDialog, getParent, onLocal, onReport, onBoard } = options;
   /** The board that the user has gone to while `create` waits. */
   let chosen: string | undefined;
 
@@ -69,11 +38,7 @@ export function setupCloudAccount(options: AccountOptions) {
     parent: getParent,
     background: options.background,
     address,
-    site: {
-      partition,
-      script: options.siteScript,
-      bridge: { name: 'desk', members: sitePageBridge },
-    },
+    site: { partition, script: options.siteScript, bridge: { name: 'desk', members: sitePageBridge } },
     mayGo(path) {
       const [, board] = boardPath.exec(path) ?? [];
       if (board) void openFromHome(board);
@@ -82,17 +47,18 @@ export function setupCloudAccount(options: AccountOptions) {
       return false;
     },
     arrived(path) {
-      if (/^\/(\?|$)/.test(path)) void leaveAccount();
+      if (/^\/(\?|$)/.test(path)) void signIn.leave();
     },
     // The service of this computer may only have ended, because nobody has used it for a while.
     lost: () =>
       void home
         .turnTo('loading')
-        .then(() => connect())
-        .catch(fail),
+        .then(() => signIn.connect())
+        .catch(signIn.fail),
     // Browsers keep cookies on the disk, and not all of them encrypt them well.
-    leave: (window) => setCookie(window, '', -1),
+    leave: (window) => signIn.setCookie(window, '', -1),
   });
+  const signIn = homeSignIn(home, options);
 
   /** Addresses of the service's pages that lead back to the application. */
   const exits: Record<string, () => void> = {
@@ -101,81 +67,6 @@ export function setupCloudAccount(options: AccountOptions) {
     '/desktop/report': () => onReport(),
     '/desktop/close-app': () => getParent().close(),
   };
-
-  /** Home, or another page of the service; whoever isn't signed in does that first. */
-  async function show(path = '/account'): Promise<void> {
-    const token = await session.token();
-    if (!token) return void (await home.show('home'));
-    // The service answers while the window opens, and then its page is the first that the window shows.
-    let hasAnswered = false;
-    const known = home.current() ? undefined : askWho(token);
-    known?.then(
-      ({ ok }) => (hasAnswered = ok),
-      () => {},
-    );
-    const isNew = await home.show('loading', async (window) => {
-      if (!hasAnswered || testOrigin()) return;
-      await setCookie(window, token);
-      await window.load(address.expected() + path).catch(() => {});
-    });
-    if (isNew) await enter(token, path, known).catch(fail);
-  }
-
-  /** The loading page says why Home isn't there, and offers to try again. */
-  async function fail(error: unknown): Promise<void> {
-    await home.turnTo('loading');
-    home.tell(spoken(error));
-  }
-
-  /** Signs in with what is stored; interactively, first lets the user do so in the browser. */
-  async function connect(isInteractive = false): Promise<void> {
-    if (isInteractive && isTestUser()) throw new Error('Test users cannot sign in. Use Return to my account.');
-    const { secrets } = host;
-    const questions = keyQuestions(async (question) => (await showDialog(home.current(), question)).response === 0);
-    if (!(await (isInteractive ? secrets.unlock(questions) : secrets.available()))) throw new Error(noStorage());
-    let token = await session.token();
-    if (!token) {
-      if (!isInteractive) return;
-      // What it takes to show the service can be read while the user is in the browser.
-      void host.prepareSite(partition).catch(() => {});
-      token = await browser.token(home.isClosed());
-      if (!token) return;
-      await session.keep(token);
-      door.forget();
-    }
-    await enter(token);
-    if (isInteractive) await home.current()?.show();
-  }
-
-  /** Shows what the account is to see, if the service still knows the token. */
-  async function enter(token: string, path = '/account', asked = askWho(token)): Promise<void> {
-    const known = await asked;
-    if (known.status === 401) return leaveAccount();
-    const { user } =
-      (known.ok && ((await readAnswer(known).catch(() => undefined)) as Partial<Identity> | undefined)) || {};
-    if (!user?.id) throw new Error('Sign in again to continue.');
-    const arrive = testOrigin() ? home.turnTo('home') : home.visit(path, (window) => setCookie(window, token));
-    await Promise.all([session.confirm(user, token), arrive]);
-  }
-
-  const setCookie = (window: HostWindow, value: string, expires = week): Promise<void> =>
-    window.setCookie({
-      ...{ name: '__Host-pn_session', value, expires },
-      ...{ path: '/', secure: true, httpOnly: true, sameSite: 'Lax' },
-    });
-
-  const askWho = async (token: string, origin = testOrigin()): Promise<Response> =>
-    steadily(cloudFetch, (origin ?? (await address.origin())) + accountRoutes.me.path, {
-      headers: signedInAs(token),
-      longest: 15_000,
-    });
-
-  /** Nobody is signed in any more; the account stays among the saved ones. */
-  async function leaveAccount(): Promise<void> {
-    await session.signOut();
-    await home.forget();
-    await home.turnTo('home');
-  }
 
   async function openFromHome(board: string): Promise<void> {
     chosen = board;
@@ -186,14 +77,12 @@ export function setupCloudAccount(options: AccountOptions) {
       const question = { title: 'Could not open board', message: spoken(error), buttons: ['Okay'] };
       await showDialog(home.current(), question);
     }
-    await home.visit('/account').catch(fail);
+    await home.visit('/account').catch(signIn.fail);
   }
 
-  const showsBoards = (): boolean => /^\/account(\?|$)/.test(home.path() ?? '');
-
   const welcomeActions: Record<HomeAction, () => unknown> = {
-    signin: () => connect(true),
-    retry: () => connect(),
+    signin: () => signIn.connect(true),
+    retry: () => signIn.connect(),
     new: () => leaveFor('new'),
     open: () => leaveFor('open'),
     dismiss: () => home.close(),
@@ -213,81 +102,14 @@ export function setupCloudAccount(options: AccountOptions) {
     await welcomeActions[action]();
   });
 
-  /** A sign-in that waits in the browser is for the service before. Whoever was signed in at the new one is again. */
-  async function changeTeam(change: () => unknown): Promise<Team> {
-    if (home.current()?.shown() !== 'home') throw new Error('Unavailable outside the welcome page.');
-    if (isTestUser()) throw new Error('Test users cannot sign in. Use Return to my account.');
-    const before = address.team;
-    await change();
-    browser.stop();
-    if (address.team !== before) {
-      session.moved();
-      if (await session.token()) await connect().catch(fail);
-    }
-    return door.team();
-  }
-
-  answerActions(homeBridge.team, {
-    look: door.team,
-    join: (link) => changeTeam(() => door.join(String(link))),
-    leave: () => changeTeam(door.leave),
-    return: () => changeTeam(door.goBack),
-    async copyPage() {
-      const page = await browser.page();
-      if (page) await host.clipboard.write(new Map([['text/plain', page]]));
-      return door.team();
-    },
-  });
-
-  answer(sitePageBridge.accounts, async (action, id) => {
-    if (!showsBoards()) throw new Error('Unavailable outside Home.');
-    const current = session.user()?.id;
-    if (action === 'list') return { accounts: await accounts.list(), ...(current && { current }) };
-    if (isTestUser()) throw new Error('Use Return to my account to leave test-user view.');
-    if (isChanging) throw new Error('Account switch is already in progress.');
-    if (!['switch', 'add', 'logout'].includes(action)) throw new Error('Unknown account action.');
-    isChanging = true;
-    try {
-      await changeAccount(action, String(id));
-    } finally {
-      isChanging = false;
-    }
-    return undefined;
-  });
-
-  async function changeAccount(action: 'switch' | 'add' | 'logout', id: string): Promise<void> {
-    const token = action === 'switch' ? await accounts.token(id) : undefined;
-    if (action === 'switch') {
-      if (!token) throw new Error('Account is unavailable.');
-      if (!(await askWho(token, await address.origin())).ok) throw new Error('This account needs to sign in again.');
-    }
-    await prepareSwitch();
-    const user = session.user();
-    if (action === 'logout') {
-      // Without a connection it ends by itself in time.
-      await ask(session.api, accountRoutes.signOut, {}, { longest: 3000 }).catch(() => {});
-      if (user) await accounts.remove(user.id);
-    }
-    if (!token) {
-      await leaveAccount();
-      // Its answer would wait for the browser, and the page that asked has gone.
-      if (action === 'add') void connect(true).catch((error) => home.tell(spoken(error)));
-      return;
-    }
-    await home.forget();
-    await session.keep(token);
-    await home.turnTo('loading');
-    await connect().catch(fail);
-  }
-
   /** Shows a page of the service, after a sign-in if need be. */
   async function showPage(path: string): Promise<void> {
     const isThere = home.path() !== undefined;
-    await show(path);
-    if (isThere) await home.visit(path).catch(fail);
+    await signIn.show(path);
+    if (isThere) await home.visit(path).catch(signIn.fail);
   }
 
-  return Object.assign(() => show(), {
+  return Object.assign(() => signIn.show(), {
     /** Makes the first opening of Home as fast as the later ones, for whoever will see boards there. */
     async prepare(): Promise<void> {
       if (await session.token()) await host.prepareSite(partition);
@@ -296,15 +118,14 @@ export function setupCloudAccount(options: AccountOptions) {
     accountId: session.accountId,
     getWindow: home.current,
     close: home.close,
-    /** Whether Home is on the service's list of boards. */
-    showsBoards,
+    showsBoards: home.showsBoards,
     /** There is another board in that list. */
     async readBoards(): Promise<void> {
-      if (showsBoards()) await home.visitAgain();
+      if (home.showsBoards()) await home.visitAgain();
     },
     /** Something has opened on the board, which Home would cover. */
     async uncoverBoard(): Promise<void> {
-      if (showsBoards()) await home.close();
+      if (home.showsBoards()) await home.close();
     },
     async access(board: string): Promise<void> {
       if (!/^[\w-]{36}$/.test(board)) throw new Error('Invalid board.');
@@ -330,34 +151,9 @@ export function setupCloudAccount(options: AccountOptions) {
         isOpen = await onBoard(board);
       } finally {
         if (isOpen) await home.close();
-        else void home.visit('/account').catch(fail);
+        else void home.visit('/account').catch(signIn.fail);
       }
       return isOpen;
     },
   });
 }
-
-const noStorage = (): string =>
-  process.platform === 'win32'
-    ? 'Windows secure credential storage is unavailable.'
-    : 'Secure account storage unavailable.';
-
-/** `ask` answers whether the user has pressed the first button. */
-const keyQuestions = (ask: (question: Parameters<ShowDialog>[1]) => Promise<boolean>): KeyQuestions => ({
-  triesAgain: () =>
-    ask({
-      title: 'Key store can’t be reached',
-      message: 'Quillfen’s key is kept in your computer’s key store, which doesn’t answer.',
-      detail:
-        'Start the key store, or log out of your computer and in again. Until then, Quillfen works without an account.',
-      ...{ buttons: ['Try again', 'Cancel'], defaultId: 0, cancelId: 1 },
-    }),
-  mayStartAnew: () =>
-    ask({
-      title: 'Encryption key not found',
-      message: 'Quillfen’s key can’t be found in your key store.',
-      detail:
-        'With a new key you can sign in again. Your earlier sign-ins, your conversations with the assistant and your own keys for models can’t be opened any more.',
-      ...{ buttons: ['Make a new key', 'Cancel'], defaultId: 1, cancelId: 1 },
-    }),
-});

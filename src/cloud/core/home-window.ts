@@ -5,6 +5,9 @@ import type { Host, HostWindow, Site } from '../../platform/host.ts';
 import { homeBridge } from '../home-bridge.ts';
 import type { ServiceAddress } from './service-address.ts';
 
+/** Where the browser keeps what the service's pages store. */
+export const partition = 'pelliton-cloud';
+
 export type HomePage = 'home' | 'loading';
 /** May load a page of the service before the window shows anything. */
 type Begin = (window: HostWindow) => Promise<void>;
@@ -26,6 +29,8 @@ export type HomeWindowOptions = {
   leave(window: HostWindow): Promise<void>;
 };
 
+export type Home = ReturnType<typeof homeWindow>;
+
 export function homeWindow(options: HomeWindowOptions) {
   const { host, parent, background, address, site, mayGo, arrived, lost, leave } = options;
   let opening: Promise<HostWindow> | undefined;
@@ -38,6 +43,8 @@ export function homeWindow(options: HomeWindowOptions) {
 
   const pathOf = (place: string): string | undefined =>
     origin && place.startsWith(`${origin}/`) ? place.slice(origin.length) : undefined;
+
+  const path = (): string | undefined => current && pathOf(current.shown());
 
   async function create(page: HomePage, begin?: Begin): Promise<HostWindow> {
     const { w, h } = await parent().bounds();
@@ -127,7 +134,9 @@ export function homeWindow(options: HomeWindowOptions) {
       return closing;
     },
     /** The path of the service's page that shows, with its query; nothing while one of ours does. */
-    path: (): string | undefined => current && pathOf(current.shown()),
+    path,
+    /** Whether it is on the service's list of boards. */
+    showsBoards: (): boolean => /^\/account(\?|$)/.test(path() ?? ''),
     async turnTo(page: HomePage): Promise<void> {
       if (current && current.shown() !== page) await current.load(page);
     },
