@@ -87,10 +87,11 @@ export function refreshShortcuts(): void {
 export function decorateShortcut(button: HTMLElement, id: string): void {
   const { dataset } = button;
   dataset['shortcutAction'] = id;
-  const label = button.textContent.trim();
+  const caption = button.querySelector('kbd');
+  // A row that shows its chord says all there is to say.
+  const label = caption ? '' : button.textContent.trim();
   const title = (dataset['shortcutTitle'] ??= (button.title || label).replace(/\s*\((Ctrl|Cmd)[^()]*\)$/, ''));
   const shown = isAction(id) ? platformShortcut(shortcuts[id]) : '';
-  const caption = button.querySelector('kbd');
   if (caption) {
     // Written only if it differs: decoration itself runs after every change of the page.
     update(caption, { textContent: shown });
@@ -101,7 +102,7 @@ export function decorateShortcut(button: HTMLElement, id: string): void {
   button.ariaKeyShortcuts = shown ? shown.replace('Ctrl', 'Control').replace('Cmd', 'Meta') : null;
   const tooltip = platformShortcut(title);
   // "Brush" doesn't show the chord "B".
-  button.title = !shown ? title : tooltip.endsWith(`(${shown})`) ? tooltip : `${tooltip || label} (${shown})`;
+  button.title = !shown || !title ? title : tooltip.endsWith(`(${shown})`) ? tooltip : `${tooltip} (${shown})`;
 }
 
 /** The assistant's keys are only there for those who have it. */
