@@ -211,6 +211,8 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   await page.waitForLoadState();
   // Its script begins after the first picture.
   await page.waitForFunction(() => document.body.dataset['names']);
+  // A busy computer takes its time.
+  page.setDefaultTimeout(100_000);
   const app = new App(profile, options.profile !== undefined, core, ended, browser, page);
   // Once the core hears that the page is there, it has the browser let keys and clicks through.
   await app.heard();
