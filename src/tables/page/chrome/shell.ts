@@ -158,7 +158,7 @@ export function installShell(): void {
   impactQuestions.add(confirmTableImpact);
   // Whoever only stands in a cell wants to see what the others do.
   occupations.add(() => panel.contains(document.activeElement) && editable(document.activeElement));
-  occupations.add(() => !!findBesideBoard('dialog[open]'));
+  occupations.add(() => !!findBesideBoard(floating));
   panel.addEventListener('keydown', key);
   // What is pressed here is nothing for the board.
   for (const type of ['keydown', 'copy', 'cut', 'paste'] as const)
@@ -175,6 +175,8 @@ export function installShell(): void {
   });
 }
 
+const floating = 'dialog[open], [popover="auto"]:popover-open';
+
 const recordCount = (seen: number, all: number): string =>
   seen === all ? counted(all, 'record') : `${seen} of ${all} records`;
 
@@ -190,7 +192,7 @@ function key(event: KeyboardEvent): void {
   } else if (letter === 'f') panel.querySelector<HTMLInputElement>('.project-find > input')?.select();
   else if (step) void run(tableHistory)(step);
   else if (event.key === 'Escape') {
-    if (findBesideBoard('dialog[open], [popover="auto"]:popover-open') || !closeNewest()) return;
+    if (findBesideBoard(floating) || !closeNewest()) return;
   }
   // It would mark all words of the window.
   else if (letter !== 'a' || isText) return;

@@ -451,3 +451,39 @@ test('the edges of fields and panels follow the pointer that holds them', async 
     await expect.poll(width).toBeCloseTo(before + 30, 0);
   }
 });
+
+test('whoever writes on is asked before he overwrites what somebody else has written there meanwhile', async () => {
+  await tables.show(tableOf('Shots', { Name: 'text', Note: 'longtext' }, ['Stair', 'low'], ['Bowl', 'dim']));
+  const write = async (text: string) => {
+    await page.evaluate(async (text) => {
+      const { place, workspace, state, retryTables } = tableState;
+      const { table, revision } = await place!.ask('tables-get', { tableId: 'Shots' });
+      for (const { values } of table.rows) values['Note'] = text;
+      const operations = [{ tableId: table.id, revision, table }];
+      const payload = { operationId: text, catalogRevision: state!.catalog.revision, operations };
+      await place!.ask('tables-transaction', { payload });
+      await workspace!.refresh();
+      // As the panel does by itself every few seconds.
+      await retryTables();
+    }, text);
+  };
+  const asks = page.getByText('Review 1 conflicting table value(s) before retrying. Your unsaved');
+  const notes = async () => (await tables.rows()).map(({ Note }) => Note);
+
+  await tables.cell('r1', 'Note').hover();
+  await page.getByRole('button', { name: 'Expand Note' }).first().click();
+  await write('noon');
+  await keys('!');
+  await asks.waitFor();
+  expect(await notes()).toEqual(['noon', 'noon']);
+  await keys('Escape');
+  await page.getByText('Review conflicts').click();
+  await page.getByText('Keep the server').click();
+  await asks.waitFor({ state: 'hidden' });
+
+  await tables.cell('r2', 'Note').click();
+  await write('dusk');
+  await keys('!', 'Control+Enter');
+  await asks.waitFor();
+  expect(await notes()).toEqual(['dusk', 'dusk']);
+});

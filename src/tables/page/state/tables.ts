@@ -52,7 +52,7 @@ export const stepShown = announcement<string>();
 
 /** Asked before links are cleared, or fields or a table removed. */
 export const impactQuestions = openList<(impact: TableImpact) => Promise<boolean>>();
-/** While somebody types or chooses, nothing is read anew. */
+/** While somebody types or chooses, nothing new of others comes. */
 export const occupations = openList<() => boolean>();
 /** Editors that write with a delay do so now. */
 export const flushes = openList<() => Promise<unknown>>();
@@ -206,13 +206,22 @@ export function forget(): void {
   if (state) take(undefined);
 }
 
-/** Shows what `read` answers, unless another board has come meanwhile. Then this answers false. */
-async function show(from: OpenTables, read: (workspace: TableWorkspace) => Promise<WorkspaceState>): Promise<boolean> {
+/**
+ * Shows what `read` answers, unless another board has come meanwhile: then this answers false. What may only bring `news`
+ * of others waits for whoever is writing: he changes what he has seen, and is asked if it isn't there any more.
+ */
+async function show(
+  from: OpenTables,
+  read: (workspace: TableWorkspace) => Promise<WorkspaceState>,
+  news = false,
+): Promise<boolean> {
   const next = await read(from.workspace);
-  if (from !== open) return false;
+  if (from !== open || (news && isOccupied())) return false;
   take(next);
   return true;
 }
+
+const isOccupied = (): boolean => [...occupations].some((isAt) => isAt());
 
 const current = (from: TableWorkspace): Promise<WorkspaceState> => from.current();
 
@@ -401,8 +410,8 @@ async function store(next: StoredTable, from: OpenTables): Promise<boolean> {
   if (isStored) untold.delete(next.id);
   else if (pending && !untold.has(next.id)) untold.set(next.id, before);
   // Whatever comes after it shows the table, too.
-  if (!saving && (await show(from, current)) && message)
-    setStatus(message + (pending ? ' Your draft is retained.' : ''));
+  if (!saving) await show(from, current, isStored || pending > 0);
+  if (!saving && from === open && message) setStatus(message + (pending ? ' Your draft is retained.' : ''));
   return isStored;
 }
 
@@ -411,7 +420,9 @@ export async function saveAll(changed: readonly StoredTable[]): Promise<boolean>
   const from = openTables();
   const { completion } = await from.workspace.commit(new Map(changed.map((each) => [each.id, each])));
   await show(from, current);
-  return completion.finally(() => show(from, current));
+  const isStored = await completion;
+  await show(from, current, isStored);
+  return isStored;
 }
 
 /** Calculated values are never stored, but for a name that was typed in place of its formula. */
@@ -468,7 +479,7 @@ async function move(from: OpenTables, direction: 'undo' | 'redo'): Promise<void>
 export async function retryTables(...decision: Parameters<TableWorkspace['retry']>): Promise<void> {
   const from = openTables();
   await from.workspace.retry(...decision);
-  await refresh();
+  await show(from, newest, !decision.length);
   if (from === open && !from.workspace.status.pending && from.untold.has(state?.table?.id ?? '')) toldStored();
 }
 
@@ -498,7 +509,7 @@ async function lookAnew(from: OpenTables): Promise<void> {
       await its.retry();
       return;
     }
-    if (isBusy() || [...occupations].some((isOccupied) => isOccupied())) return;
+    if (isBusy() || isOccupied()) return;
     if (its.isCutOff) return await retryTables();
     if (its.status.conflicts.length) {
       const { revision } = its.catalog;
@@ -507,7 +518,7 @@ async function lookAnew(from: OpenTables): Promise<void> {
     if (from.status !== 'ready') return;
     await its.refresh();
     const { rows } = state?.table ?? {};
-    if (!(await show(from, current))) return;
+    if (!(await show(from, current, true))) return;
     if (state?.table?.rows !== rows) toldStored();
     // What was refused, or out of reach, has been read by now.
     setStatus(sentenceOf(its.status));
