@@ -11,6 +11,9 @@ type Habit = { atOnce: number; every: number; aDay: number };
 /** Nobody writes faster, and what everybody keeps has an end. */
 export const writing: Habit = { atOnce: 200, every: 1000, aDay: 10_000 };
 
+/** What an application tells of by itself, about once a second for each window. Everybody who is there hears of it. */
+export const telling: Habit = { atOnce: 50, every: 100, aDay: Number.POSITIVE_INFINITY };
+
 export class Pace {
   readonly #habit: Habit;
   readonly #senders = new Lasting<{ left: number; at: number; today: number; until: number }>();

@@ -99,3 +99,8 @@ test('whoever calls again and again rings once', async () => {
   expect(await stateFor(mara!, first.id)).toBe('over');
   await act('end', mara!, last.id, 'mara');
 });
+
+test('nobody has somebody’s telephone ring without an end', async () => {
+  const calls = await Promise.allSettled(Array.from({ length: 30 }, () => start(mara!)));
+  expect(calls.at(-1)).toEqual({ status: 'rejected', reason: expect.objectContaining({ status: 429 }) });
+});

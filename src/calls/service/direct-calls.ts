@@ -4,6 +4,7 @@
 import { directPeer } from '../../chat/service/conversations.ts';
 import { member } from '../../cloud/service/guards.ts';
 import { isText } from '../../model/reading.ts';
+import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { accountPlace } from '../../service/streams.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
@@ -40,6 +41,8 @@ type Call = {
 
 export function directCallHandlers({ store, streams, now }: Service, rooms: Rooms, servers: CallServersFor): Handler[] {
   const calls = new Map<string, Call>();
+  /** Each rings. */
+  const pace = new Pace();
 
   const roomOf = ({ id }: Call): string => `direct:${id}`;
   function settle(call: Call, state: DirectCallState): void {
@@ -113,6 +116,7 @@ export function directCallHandlers({ store, streams, now }: Service, rooms: Room
       if (known) return { call: shown(known, find(id, account.id).side) };
       const peer = directPeer(store, conversationId, account.id);
       if (!peer) throw new Refusal(404, 'Open a direct conversation to call.');
+      pace.take(account.id, now());
       sweep();
       const other = [...calls.values()].find(
         ({ state, sides: [caller, called] }) =>

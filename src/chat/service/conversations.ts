@@ -195,8 +195,9 @@ export const conversations: Subject = {
         return { profile: profileOf(store, id) };
       }),
 
-      on(conversationRoutes.rename, inConversation, async ({ conversation, body }) => {
+      on(conversationRoutes.rename, inConversation, async ({ account, conversation, body }) => {
         if (conversation.kind !== 'group') throw new Refusal(400, 'Only groups have a name.');
+        pace.take(account.id, now());
         const name = readName((await body()).name);
         store.run('UPDATE conversations SET name = ? WHERE id = ?', name, conversation.id);
         tellMembers(conversation.id);

@@ -4,7 +4,7 @@ import { eventRoutes } from '../../cloud/routes.ts';
 import { notify, tellNotified } from '../../cloud/service/notify.ts';
 import { demandShare } from '../../cloud/service/uploads.ts';
 import { isList, isText } from '../../model/reading.ts';
-import { Pace, writing } from '../../service/pace.ts';
+import { Pace, telling, writing } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
 import { accountPlace } from '../../service/streams.ts';
@@ -30,6 +30,7 @@ export const messages: Subject = {
     /** A list of notifications has an end: what matters in it mustn't be pushed out by hundreds of mentions. */
     const pace = new Pace();
     const words = new Pace(writing);
+    const signs = new Pace(telling);
 
     /** Those who don't look at the place hear of it as well: conversations count what is unread. */
     function tell(place: Place, news: { messageId?: string; senderId?: string; createdAt?: number } = {}): void {
@@ -169,6 +170,7 @@ export const messages: Subject = {
       }),
 
       on(chatRoutes.typing, participant, ({ account, place }) => {
+        signs.take(account.id, now());
         streams.tell(place.key, { type: 'typing', userId: account.id, name: account.name });
         return {};
       }),

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
+import { chatRoutes } from '../../chat/routes.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { hear } from '../../cloud/core/events.ts';
 import { accountRoutes, boardRoutes } from '../../cloud/routes.ts';
@@ -52,6 +53,16 @@ test('nobody has all others read everybody’s pictures without an end', async (
   await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'members' }));
   const changes = await Promise.allSettled(Array.from({ length: 30 }, (_, at) => change(`Mara ${at}`)));
   expect(changes).toContainEqual({ status: 'rejected', reason: expect.objectContaining({ status: 429 }) });
+});
+
+test('nobody keeps all others busy by what he tells of himself', async () => {
+  const jonas = service.member('Jonas');
+  const typing = () => ask(jonas, chatRoutes.typing, { kind: 'boards', place: board });
+  for (const tell of [() => report(jonas, 'page'), typing])
+    expect(await Promise.allSettled(Array.from({ length: 100 }, tell))).toContainEqual({
+      status: 'rejected',
+      reason: expect.objectContaining({ status: 429 }),
+    });
 });
 
 test('whoever has a board open learns who has joined it', async () => {

@@ -7,6 +7,7 @@ import { clamp } from '../../model/clamp.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Point } from '../../model/scene.ts';
 import { within } from '../../model/within.ts';
+import { Pace, telling } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { on, type Subject } from '../../service/subject.ts';
@@ -22,6 +23,7 @@ export const people: Subject = {
   name: 'people',
   tables: [],
   handlers({ store, streams, now }) {
+    const pace = new Pace(telling);
     /** By board, then by page. */
     const present = new Map<string, Map<string, Presence>>();
     return [
@@ -30,6 +32,7 @@ export const people: Subject = {
         members: everybodyOn(store, board).map(({ id }) => profileOf(store, id)),
       })),
       on(peopleRoutes.presence, viewer, async ({ account, board, body }) => {
+        pace.take(account.id, now());
         const report = readReport(await body());
         const pages = present.get(board.id) ?? new Map<string, Presence>();
         present.set(board.id, pages);
