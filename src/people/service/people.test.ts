@@ -58,7 +58,7 @@ test('nobody has all others read everybody’s pictures without an end', async (
 test('nobody keeps all others busy by what he tells of himself', async () => {
   const jonas = service.member('Jonas');
   const typing = () => ask(jonas, chatRoutes.typing, { kind: 'boards', place: board });
-  for (const tell of [() => report(jonas, 'page'), typing])
+  for (const tell of [() => report(jonas, 'page'), typing] as (() => Promise<unknown>)[])
     expect(await Promise.allSettled(Array.from({ length: 100 }, tell))).toContainEqual({
       status: 'rejected',
       reason: expect.objectContaining({ status: 429 }),
