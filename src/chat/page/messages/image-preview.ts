@@ -65,7 +65,7 @@ function missing({ name }: Attachment, image: HTMLElement, load: () => void): HT
   retry.textContent = 'Retry image';
   const notice = make(
     'span',
-    { className: 'bc-missing' },
+    { className: 'bc-missing', title: 'You can still download the original image.' },
     make('span', {}, `Preview unavailable — ${isolated(name)}`),
     retry,
   );
