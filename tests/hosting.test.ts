@@ -281,10 +281,24 @@ test('whoever comes back to his own board gets what others have done since, and 
   for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(all);
   expect([await pictures(mara), await pictures(ilse)]).toEqual([[300], []]);
   await expect.poll(() => mara.page.title()).toContain('trees of mara');
+
+  // Another board has taken the place of his: nobody gets that, and nothing goes because of it.
+  await leave();
+  await mara.page.keyboard.press('Control+n');
+  await expect.poll(() => notes(mara)).toEqual([]);
+  const other = boardOf({ items: [item('a', { type: 'note', text: 'Lamps' })] });
+  await saveArchive(join(folder, 'trees of mara.pelliton'), other, (path) => ({ path }));
+  await share(mara);
+  await mara.page.click('#collab-resume');
+  await expect.poll(() => status(mara)).toContain('owner');
+  await writeNote(ilse, 'Still here');
+  for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual([...all, 'Still here'].sort());
 });
 
 test('whoever comes back to a board without a file, from another one, takes nothing from anybody', async () => {
-  await addPicture(mara, oak);
+  mara.setClipboard({ formats: { 'image/png': readFileSync(oak) } });
+  await mara.page.keyboard.press('Control+v');
+  await expect.poll(() => pictures(mara)).toEqual([300]);
   await writeNote(mara, 'Oak');
   const code = await hostAndInvite();
   await share(ilse);
@@ -305,5 +319,9 @@ test('whoever comes back to a board without a file, from another one, takes noth
     await mara.page.click('#collab-close');
     for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(all.toSorted());
     for (const app of [mara, ilse]) await expect.poll(() => pictures(app)).toEqual([300]);
+    // What was pasted when the board was open before may go, but not from under it.
+    await writeNote(mara, `${word} too`);
+    all.push(`${word} too`);
+    expect(await mara.ask('save-all')).toBe(true);
   }
 });

@@ -14,7 +14,7 @@ import { listEntries, readText } from './archive-entries.ts';
 import { isHeld, notePlace, type Place, placeOf } from './board-places.ts';
 import { type KnownFile, knownFile } from './known-file.ts';
 import { preserveRecovery, recoveryFolder } from './recovery.ts';
-import { lacks, openedAs, type Revisions } from './revisions.ts';
+import { areRelated, lacks, openedAs, type Revisions } from './revisions.ts';
 
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
 /** What earlier versions kept beside it. It goes at the next start. */
@@ -76,8 +76,7 @@ async function copyWith(profile: string, has: Revisions): Promise<string | undef
     const copy = join(recoveryFolder(profile), id);
     const its = knownFile(copy)?.has ?? {};
     // Nothing may have been counted yet: then it has to be of the same opening.
-    const isRelated = Object.keys(has).some((name) => name !== 'lacks' && name in its);
-    if (isRelated && its['lacks'] === has['lacks'] && lacks(its, has) !== 'work') return copy;
+    if (areRelated(its, has) && its['lacks'] === has['lacks'] && lacks(its, has) !== 'work') return copy;
   }
   return undefined;
 }

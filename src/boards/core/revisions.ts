@@ -23,6 +23,10 @@ export const newOpening = (): string => `o${randomUUID().slice(0, 13).replace('-
 export const openedAs = (has: Revisions): string | undefined =>
   Object.keys(has).findLast((name) => name.startsWith('o'));
 
+/** Is there a time from which both have something? */
+export const areRelated = (one: Revisions, other: Revisions): boolean =>
+  Object.keys(one).some((name) => name !== 'lacks' && name in other);
+
 export const nextRevision = (last: number, news: News): number =>
   news === 'work' ? Math.floor(last) + 1 : last + look;
 

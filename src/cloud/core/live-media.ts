@@ -227,7 +227,11 @@ export class LiveMedia {
   async #find(meta: BoardMedium): Promise<boolean> {
     const { id, name, extension, size } = meta;
     const own = findAsset(id);
-    if (own && (await isIntact(own)) && (await hasSize(own.path, size))) return true;
+    if (own && (await isIntact(own)) && (await hasSize(own.path, size))) {
+      // It may have been unpacked for an earlier board, and would go with that.
+      adoptAsset({ ...own });
+      return true;
+    }
     for (const folder of this.#options.folders) {
       const path = join(folder, id + extension);
       if (!(await hasSize(path, size))) continue;

@@ -157,10 +157,10 @@ export class Collaboration {
    */
   async base(id: string): Promise<{ scene: Shared; has: Revisions } | undefined> {
     await this.left;
-    const { board, scene, revision, has = {} } = fields(await metadata(this.#base));
+    const { board, scene, revision, has } = fields(await metadata(this.#base));
     // From now on it is older than what the user has seen.
     await rm(this.#base, { force: true });
-    const isHis = board === id && Number(revision) <= this.#revision;
+    const isHis = has && board === id && Number(revision) <= this.#revision;
     return isHis ? { scene: shared(scene as Shared), has: has as Revisions } : undefined;
   }
 

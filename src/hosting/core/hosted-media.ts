@@ -12,7 +12,7 @@ import { hasSize } from '../../cloud/core/team-files.ts';
 import { mayPass, pieceSilence } from '../../cloud/core/upload-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
-import { adoptAsset, findAsset } from '../../media/core/assets.ts';
+import { findAsset } from '../../media/core/assets.ts';
 import { intactAsset } from '../../media/core/intact.ts';
 import { byteLimit } from '../../model/byte-limit.ts';
 import { isolated } from '../../model/isolated.ts';
@@ -91,14 +91,11 @@ export class HostedMedia {
     return this.#arriving.take({ assets }, items);
   }
 
-  /** Is this file of the user's what the host has by that id? Then that is where it lies from now on. */
+  /** Is this file of the user's what the host has by that id? */
   async isSame(own: string, id: string): Promise<boolean> {
     const asset = await intactAsset(own);
     const size = this.#held.get(id);
-    if (!asset || size === undefined || !(await hasSize(asset.path, size))) return false;
-    // The one that was unpacked when he had the board open before goes some time.
-    adoptAsset({ ...asset, id });
-    return true;
+    return !!asset && size !== undefined && hasSize(asset.path, size);
   }
 
   /** Fetches what this computer lacks. */

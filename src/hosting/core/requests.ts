@@ -7,7 +7,7 @@ import { type OpenBoard, openBoard } from '../../boards/core/open-board.ts';
 import type { BoardOpener } from '../../boards/core/opening.ts';
 import { recoveryFolder } from '../../boards/core/recovery.ts';
 import { autosaveFile, nameOfCopy, untitled } from '../../boards/core/recovery-startup.ts';
-import { lacks } from '../../boards/core/revisions.ts';
+import { areRelated, lacks } from '../../boards/core/revisions.ts';
 import { queueWrite } from '../../boards/core/write-queue.ts';
 import { answerActions } from '../../core/answers.ts';
 import { hostingMembers } from '../bridge.ts';
@@ -62,8 +62,10 @@ export function answerHosting({ profile, collaboration, opener, tellKept }: Host
           const copy = await inBackground([untitledFile], 'copyFrom', profile, base.has);
           if (copy) await keepUntitled(copy);
         }
-        // Without the file there is still all that the others have.
-        const own = file && (await opener.openOwn(file, file === untitledFile).catch(() => undefined));
+        const there = file && (await inBackground([file], 'knownFile', file));
+        // Without the file there is still all that the others have. Another board may lie there by now.
+        const isHis = there && (!base || areRelated(there.has, base.has));
+        const own = isHis && (await opener.openOwn(file, file === untitledFile).catch(() => undefined));
         if (!own) return board;
         last = openBoard();
         // What he had never seen on it he can't have deleted.
