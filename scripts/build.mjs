@@ -4,7 +4,7 @@
 // alone with icon-button="fit" title="Show all", before the title with menu-row="home" title="Home".
 //
 // What runs still reads from its build, days later. So each build is a folder of its own, to which dist/ leads, and
-// stays for as long as a process says that it runs from there (src/core/own-build.ts).
+// stays for as long as a process says that it runs from there (src/service/own-build.ts).
 
 import { existsSync } from 'node:fs';
 import { cp, mkdir, open, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';

@@ -112,12 +112,12 @@ export const awayMemory = 70_000_000;
 export const stillBytes = (size: number, { w, h }: Size): number => (size * size * 4 * Math.min(w, h)) / Math.max(w, h);
 
 /**
- * Makes stills smaller until all fit into `room`. The first ones keep their size for longest, and none goes below the
+ * Makes stills smaller until all fit into the memory for them. The first ones keep their size for longest, and none goes below the
  * smallest size: even the largest board has room for that. Answers what is left.
  */
-export function fitStills(wanted: readonly (readonly [{ still: number }, Size])[], room = stillMemory): number {
+export function fitStills(wanted: readonly (readonly [{ still: number }, Size])[]): number {
   const least = stillSizes[0];
-  let left = room;
+  let left = stillMemory;
   for (const [, sides] of wanted) left -= stillBytes(least, sides);
   for (const [plan, sides] of wanted) {
     const more = (size: number): number => stillBytes(size, sides) - stillBytes(least, sides);

@@ -32,11 +32,11 @@ export function* jsonPieces<Piece = string>(
 }
 
 /** The same text in fewer pieces, for places where each has its price. */
-export function* joined(pieces: Iterable<string>, length = 2 ** 16): Generator<string> {
+export function* joined(pieces: Iterable<string>): Generator<string> {
   let text = '';
   for (const piece of pieces) {
     text += piece;
-    if (text.length < length) continue;
+    if (text.length < 2 ** 16) continue;
     yield text;
     text = '';
   }

@@ -6,8 +6,8 @@ import { runProgram } from './program.ts';
 const limit = 6000;
 
 /** Empty where the system can't tell. */
-export async function readCopiedFiles(platform = process.platform): Promise<string[]> {
-  if (platform !== 'win32') return [];
+export async function readCopiedFiles(): Promise<string[]> {
+  if (process.platform !== 'win32') return [];
   return onWindows(({ readFiles }) => readFiles()).catch((error) => {
     // Pictures and text can still be pasted.
     if (!isTold) console.error(`Copied files can't be read: ${error.message}`);
@@ -17,9 +17,9 @@ export async function readCopiedFiles(platform = process.platform): Promise<stri
 }
 let isTold = false;
 
-export async function copyFile(path: string, platform = process.platform): Promise<void> {
-  if (platform === 'win32') return onWindows(({ writeFiles }) => writeFiles([path]));
-  if (platform !== 'darwin') throw new Error('File clipboard is unavailable on this platform.');
+export async function copyFile(path: string): Promise<void> {
+  if (process.platform === 'win32') return onWindows(({ writeFiles }) => writeFiles([path]));
+  if (process.platform !== 'darwin') throw new Error('File clipboard is unavailable on this platform.');
   const script = `function run([path]) {
     ObjC.import('AppKit');
     const board = $.NSPasteboard.generalPasteboard;

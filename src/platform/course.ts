@@ -24,10 +24,10 @@ export class Course {
   }
 
   /** The address of a page that the core wants to show. */
-  set(place: string, query?: Record<string, string>): string {
+  set(place: string): string {
     if (place.includes('://')) return place;
     this.#own = addressOf({ page: place });
-    return addressOf({ page: place, ...(query && { query }) });
+    return this.#own;
   }
 
   allows(address: string, ask: ((address: string) => boolean) | undefined): boolean {

@@ -18,7 +18,8 @@ export type Ask = {
 type Attach = (program: ChildProcess) => void;
 type Chooser = (ask: Ask, attach: Attach) => Promise<string[] | null>;
 
-export function fileDialogs(attach: (parent: HostWindow | undefined) => Attach, platform = process.platform): Dialogs {
+export function fileDialogs(attach: (parent: HostWindow | undefined) => Attach): Dialogs {
+  const { platform } = process;
   const choose = platform === 'win32' ? onWindows : platform === 'darwin' ? onMac : onLinux;
   const over = (parent: HostWindow | undefined): Attach => {
     const put = attach(parent);

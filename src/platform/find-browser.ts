@@ -33,7 +33,8 @@ function usualPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[
 }
 
 /** The browser that shows the windows: QUILLFEN_BROWSER if it is set, else the first one found. */
-export function findBrowser(platform = process.platform, env = process.env): string {
+export function findBrowser(): string {
+  const { platform, env } = process;
   const chosen = env['QUILLFEN_BROWSER'];
   if (chosen) {
     if (existsSync(chosen)) return chosen;

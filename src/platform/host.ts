@@ -126,7 +126,7 @@ export type HostWindow = {
   /** What it shows: the name of one of our pages, or the whole address of one of its site's. */
   shown(): string;
   /** Shows another page, named in the same way. Fails with one sentence when it can't be had. */
-  load(place: string, query?: Record<string, string>): Promise<void>;
+  load(place: string): Promise<void>;
   /**
    * Asked about each address that a page of its site, or a redirect, leads the main frame to, at other origins too.
    * What it answers false to, and all that isn't at the site's origin, is not loaded; the page stays as it is.
@@ -146,8 +146,8 @@ export type HostWindow = {
   tell(channel: string, news: unknown): void;
   /** Asks a question of its bridge, once the page can answer. Fails when it loads again, crashes or closes. */
   ask(channel: string, data: unknown): Promise<unknown>;
-  /** The page as it looks, as an image file, at most `width` wide. */
-  capture(options?: { area?: Rect; width?: number; type?: 'png' | 'jpeg'; quality?: number }): Promise<Uint8Array>;
+  /** The page as it looks, as a PNG, at most `width` wide. */
+  capture(width?: number): Promise<Uint8Array>;
   /** Answers false to keep the window open. */
   beforeClose?: () => boolean | Promise<boolean>;
   on(news: WindowNews, listener: () => void): () => void;

@@ -56,7 +56,7 @@ export function systemSharing({ devtools, screen, surfaces, windows, openLink }:
         .map(async (window) => ({
           id: `window:${window.id}`,
           name: String(await window.evaluate('document.title')),
-          thumbnail: await window.capture({ width: 300 }),
+          thumbnail: await window.capture(300),
         })),
     );
 

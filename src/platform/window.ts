@@ -30,9 +30,6 @@ export type WindowParts = {
   stack(): Promise<void>;
 };
 
-type Capture = NonNullable<Parameters<HostWindow['capture']>[0]>;
-type Box = [left: number, top: number, width: number, height: number];
-
 /** How often a page is asked whether it still answers, and how long it may stay silent. */
 const pulse = 5000;
 const patience = 15_000;
@@ -240,8 +237,8 @@ export class BrowserWindow implements HostWindow {
     return this.#course.allows(address, this.mayGo);
   }
 
-  async load(place: string, query?: Record<string, string>): Promise<void> {
-    const url = this.#course.set(place, query);
+  async load(place: string): Promise<void> {
+    const url = this.#course.set(place);
     const { promise: arrived, resolve } = withResolvers<void>();
     const stops = [this.on('navigated', resolve), this.on('closed', resolve)];
     this.mayLeave = true;
@@ -320,19 +317,12 @@ export class BrowserWindow implements HostWindow {
     return this.link.ask(channel, data);
   }
 
-  async capture({ area, width, type = 'png', quality }: Capture = {}): Promise<Uint8Array> {
-    // The whole window, cut afterwards: asking the browser for a part makes the window flicker.
+  async capture(width?: number): Promise<Uint8Array> {
     const { devtools } = this.#parts;
     const { data } = await devtools.send('Page.captureScreenshot', { optimizeForSpeed: true }, this.session, 5000);
     const { default: sharp } = await import('sharp');
-    let picture = sharp(Buffer.from(data, 'base64'));
-    if (area) {
-      const scale = ((await picture.metadata()).width ?? 0) / this.#state.width || 1;
-      const [left, top, w, h] = [area.x, area.y, area.w, area.h].map((length) => Math.floor(length * scale)) as Box;
-      picture = picture.extract({ left, top, width: w, height: h });
-    }
-    if (width) picture = picture.resize({ width, withoutEnlargement: true });
-    return type === 'png' ? picture.png().toBuffer() : picture.jpeg({ ...(quality && { quality }) }).toBuffer();
+    const picture = sharp(Buffer.from(data, 'base64'));
+    return (width ? picture.resize({ width, withoutEnlargement: true }) : picture).png().toBuffer();
   }
 
   on(news: WindowNews, listener: () => void): () => void {

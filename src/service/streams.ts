@@ -58,13 +58,13 @@ export class Streams {
     for (const oldest of [...own].slice(0, -mostStreams)) oldest.destroy();
   }
 
-  /** Tells everybody there, or one member alone. */
-  tell(place: string, news: { type: string; [field: string]: unknown }, only?: string): void {
+  /** Tells everybody there. */
+  tell(place: string, news: { type: string; [field: string]: unknown }): void {
     const listeners = this.#places.get(place);
     if (!listeners) return;
     const line = `${JSON.stringify(news)}\n`;
     if (line.length > longestLine) throw new Error(`An event of type ${news.type} is too long.`);
-    for (const listener of listeners) if (only === undefined || listener.account === only) send(listener, line);
+    for (const listener of listeners) send(listener, line);
   }
 
   /** Ends the streams there, or those of a member who may no longer hear them. */

@@ -98,9 +98,9 @@ export const boardBridge = {
   onHandedOver: question<undefined, boolean>('handed-over'),
   /** Told on every change of it, and after each board that the page has loaded. */
   dirty: send<[unsaved: boolean | 'view']>('dirty'),
-  /** Without paths, asks the user. Answers null when that is cancelled. */
   /** Of media that are to come, those that a board with these others can't hold, each with the reason. */
   beyondRoom: request<[there: string[], coming: string[]], Record<string, string>>('beyond-room'),
+  /** Without paths, asks the user. Answers null when that is cancelled. */
   importFiles: request<[paths?: string[]], ImportResult | null>('import'),
   /** For what was dragged here from another program, such as a web page, and lies in no file yet. */
   importDropped: bulk<Blob, [name: string], Asset>('import-dropped'),

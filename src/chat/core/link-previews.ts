@@ -85,7 +85,7 @@ const mostKept = { entries: 64, size: 16 * 1024 * 1024 };
 /** In milliseconds: for one card, waiting included; and for which a record counts, when there was something or nothing. */
 const [patience, good, poor] = [8000, 15 * 60_000, 60_000];
 
-export function linkPreviews(load: (url: string, signal: AbortSignal) => Promise<LinkPreview>, now = Date.now) {
+export function linkPreviews(load: (url: string, signal: AbortSignal) => Promise<LinkPreview>) {
   /** By owner and card. */
   const pending = new Map<string, { owner: string; end: AbortController; answer: Promise<LinkPreview | undefined> }>();
   /** By link. */
@@ -93,7 +93,11 @@ export function linkPreviews(load: (url: string, signal: AbortSignal) => Promise
   const inLane = pLimit(mostRunning);
 
   function keep(url: string, record: LinkPreview): void {
-    kept.set(url, { record, expires: now() + (record.available ? good : poor), length: JSON.stringify(record).length });
+    kept.set(url, {
+      record,
+      expires: Date.now() + (record.available ? good : poor),
+      length: JSON.stringify(record).length,
+    });
   }
 
   return {
@@ -104,7 +108,7 @@ export function linkPreviews(load: (url: string, signal: AbortSignal) => Promise
       const same = pending.get(key);
       if (same) return same.answer;
       const known = kept.get(url);
-      if (known && known.expires > now()) return known.record;
+      if (known && known.expires > Date.now()) return known.record;
       if (pending.size >= mostPending) return undefined;
       const end = new AbortController();
       const { signal } = end;

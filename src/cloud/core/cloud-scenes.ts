@@ -177,7 +177,7 @@ export class CloudScenes {
     (await this.options.chooseRecovery?.(question, signal)) ?? 'local';
 
   /** Sends the board as a whole. The same board isn't packed again after a failure. */
-  async save(scene: BoardText, onProgress?: (sent: number, size: number) => void): Promise<Saved> {
+  async save(scene: BoardText): Promise<Saved> {
     const { current } = this;
     if (!current) throw new Error('No team board is open.');
     if (!mayEdit(current.access)) throw new Error('This board is view-only. Use Save as to keep a local copy.');
@@ -192,7 +192,7 @@ export class CloudScenes {
       await writeMetadata(about, known);
     }
     try {
-      const done = await uploadFile(this.options.api, pending, { kind: 'scene', target: id, revision }, onProgress);
+      const done = await uploadFile(this.options.api, pending, { kind: 'scene', target: id, revision });
       current.revision = Number(done['revision']);
     } catch (error) {
       await writeMetadata(about, { ...known, lastError: sentence(error), lastAttempt: time() });

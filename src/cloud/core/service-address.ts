@@ -77,7 +77,8 @@ function readOrigin(text: string): string {
 }
 
 /** The place to which `api` alone goes on an isolated profile, for tests of the application against a stand-in. */
-export function testOrigin(env = process.env): string | undefined {
+export function testOrigin(): string | undefined {
+  const { env } = process;
   const origin = env['QUILLFEN_QA_API_ORIGIN'] ?? '';
   return env['PELLITON_TEST_PROFILE'] && /^http:\/\/127\.0\.0\.1:\d+$/.test(origin) ? origin : undefined;
 }

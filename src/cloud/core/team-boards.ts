@@ -11,7 +11,6 @@ import { inBackground } from '../../boards/core/in-background.ts';
 import { type BoardPlace, switchBoard, type TeamBoard } from '../../boards/core/open-board.ts';
 import type { BoardOpener, FoundBoard } from '../../boards/core/opening.ts';
 import { preserveRecovery, recoveryFolder } from '../../boards/core/recovery.ts';
-
 import type { BoardSaver } from '../../boards/core/saving.ts';
 import type { OnProgress } from '../../bridge/progress.ts';
 import { answer } from '../../core/answers.ts';

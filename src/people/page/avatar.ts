@@ -23,8 +23,8 @@ export function drawAvatar(element: HTMLElement, { name = '', avatar = '' }: Pic
   else if (!isOnline) dot?.remove();
 }
 
-export function avatar(person: Pictured, isOnline = false): HTMLElement {
+export function avatar(person: Pictured): HTMLElement {
   const element = make('span');
-  drawAvatar(element, person, isOnline);
+  drawAvatar(element, person);
   return element;
 }

@@ -54,9 +54,10 @@ export async function lookIntoDropbox(api: Api, name: string, args: Fields): Pro
 }
 
 const deepest = 20;
+const [mostFolders, mostFiles] = [200, 2000];
 
 /** Reads a folder and all below it, the nearest first. What can't be read is named, and the rest is there. */
-export async function discover(api: Api, root: string, { maxFolders = 200, maxFiles = 2000 } = {}): Promise<Discovery> {
+export async function discover(api: Api, root: string): Promise<Discovery> {
   const entries: DropboxEntry[] = [];
   const folders = [root];
   const failures: Discovery['failures'] = [];
@@ -69,8 +70,8 @@ export async function discover(api: Api, root: string, { maxFolders = 200, maxFi
     if (entry.kind === 'folder') {
       folders.push(entry.path);
       queue.push({ path: entry.path, depth });
-    } else if (++files > maxFiles) {
-      if (files === maxFiles + 1) fail(root, 'File inventory limit reached.');
+    } else if (++files > mostFiles) {
+      if (files === mostFiles + 1) fail(root, 'File inventory limit reached.');
       return;
     }
     entries.push(entry);
@@ -79,7 +80,7 @@ export async function discover(api: Api, root: string, { maxFolders = 200, maxFi
   for (const { path, depth } of queue) {
     const key = path.toLowerCase();
     if (visited.has(key)) continue;
-    if (depth > deepest || visited.size >= maxFolders) {
+    if (depth > deepest || visited.size >= mostFolders) {
       fail(path, 'Folder discovery limit reached.');
       continue;
     }

@@ -37,11 +37,11 @@ const opacityKey = 'tool-opacities';
 const opacities = new Map(Object.entries(keptFields(opacityKey)));
 
 /** In percent. */
-export function toolOpacity(of: Tool = tool): number {
-  const value = opacities.get(of);
+export function toolOpacity(): number {
+  const value = opacities.get(tool);
   // Within the slider, whatever was stored: a board with a stronger stroke couldn't be saved.
   if (Number.isFinite(value)) return clamp(value as number, 0, 100);
-  return of === 'highlighter' ? 35 : 100;
+  return tool === 'highlighter' ? 35 : 100;
 }
 
 export function setToolOpacity(percent: number): void {

@@ -71,9 +71,9 @@ function complain(sentence = ''): void {
   byId('reads').hidden = !!sentence;
 }
 
-function keepDraft(at = shown): void {
+function keepDraft(): void {
   const draft: Draft = { id, text: field().value, time: place.start, end: place.end, lines };
-  drafts.keep(at, hasBegun() ? draft : undefined);
+  drafts.keep(shown, hasBegun() ? draft : undefined);
 }
 
 function takeDraft(): void {
@@ -142,7 +142,7 @@ export function installComposer(): void {
     takeDraft();
     soon();
   });
-  linesChanged.hear(() => keepDraft());
+  linesChanged.hear(keepDraft);
   name().value = kept(nameKey) ?? '';
   name().addEventListener('input', () => keep(nameKey, name().value.trim()));
   field().addEventListener('focus', () => {

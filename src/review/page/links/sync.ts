@@ -45,9 +45,9 @@ function isIdle(): boolean {
 /** A hosted board is its host's. */
 const mayRun = (): boolean => !feedbackBusy && !live && canEdit() && scene.items.length > 0 && isIdle();
 
-function queueReviewFeedback(after = patience): void {
+function queueReviewFeedback(): void {
   clearTimeout(timer);
-  timer = window.setTimeout(() => void syncReviewFeedback(), after);
+  timer = window.setTimeout(() => void syncReviewFeedback(), patience);
 }
 
 export async function syncReviewFeedback(): Promise<void> {
@@ -169,8 +169,8 @@ export async function importFeedback(review: PublishedReview): Promise<Merged> {
 }
 
 export function installReviewSync(): void {
-  boardChanged.hear(() => queueReviewFeedback());
-  addEventListener('focus', () => queueReviewFeedback());
+  boardChanged.hear(queueReviewFeedback);
+  addEventListener('focus', queueReviewFeedback);
   noteOpened(scene);
   boardLoaded.hear(() => {
     noteOpened(scene);
