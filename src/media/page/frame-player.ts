@@ -64,10 +64,15 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
   function destination(): number {
     const now = underWay();
     if (!now) return playhead();
-    const { player, time, is, steps } = now;
-    const from = steps && is === 'moment' ? Math.floor(time * fps()) / fps() : time;
-    const begin = Math.max(0, from + steps * stride(player));
+    const { player, steps } = now;
+    const begin = Math.max(0, start(now) + steps * stride(player));
     return frameTime({ begin, length: frameLength(player) }, fps());
+  }
+
+  /** Where its steps begin: a moment lies within a frame. */
+  function start({ time, is, steps }: Aim): number {
+    const beat = 1 / fps();
+    return steps && is === 'moment' ? Math.floor(reach({ begin: time, length: beat }) / beat) * beat : time;
   }
 
   /** How far a step goes: a beat, or to the frame that is nearest to that. */
@@ -109,7 +114,7 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
       const isIt = ({ begin }: Frame): boolean =>
         steps ? begin !== time : is !== 'begin' || reach({ begin, length }) >= time;
       // Where a frame begins, browsers often show the one before.
-      const first = time + steps * step + Math.min(length, step) / (steps ? 2 : 4);
+      const first = start(now) + steps * step + Math.min(length, step) / (steps ? 2 : 4);
       const next = steps ? Math.sign(steps) * step : length / 2;
       const begun = performance.now();
       for (let more = 0; ; more += next) {

@@ -338,6 +338,8 @@ test('on a slow line the clock waits with the picture, and says so', async () =>
   for (let step = 0; step < 3; step++) await press('ArrowRight');
   await expect.poll(() => board.page.textContent('#review-time')).toMatch(/^Loading… 0 /);
   await comment('Here');
+  // It no longer waits for the first picture, only to leave it again.
+  await board.page.waitForFunction(() => player.reviewVideo()!.currentTime > 15.05);
   goOn();
   const frame = Math.floor(15 * 23.976) + 3;
   await expect.poll(label).toBe(frame);
