@@ -152,10 +152,10 @@ export function press(event: KeyboardEvent): boolean {
   else if (key === 'Escape') to?.closest('dialog')?.requestClose();
   else if (step) getSelection()?.modify(event.shiftKey ? 'extend' : 'move', ...step);
   else if (!command) return false;
-  else {
+  else if (to?.matches(':read-write')) {
     const data = command === 'insertText' ? key : null;
     const before = new InputEvent('beforeinput', { inputType, data, bubbles: true, cancelable: true });
-    if (to?.dispatchEvent(before)) document.execCommand(command, false, key);
+    if (to.dispatchEvent(before)) document.execCommand(command, false, key);
   }
   return true;
 }

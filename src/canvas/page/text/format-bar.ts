@@ -32,7 +32,7 @@ import { asShown, chooseRole, editorOf, format, mayFormat, settleFormat, tryForm
 import { editTextLink } from './link-dialog.ts';
 import { returnKeys } from './return-keys.ts';
 import { boardTextStyles, roleName } from './text-styles.ts';
-import { companions, finishTyping, typing } from './typing.ts';
+import { companions, finishTyping, typing, typingEnded } from './typing.ts';
 
 /** A button that another feature has in the bar: mentions, emoji. `insertText` in format.ts writes for it. */
 export type BarTool = {
@@ -298,7 +298,7 @@ export function installFormatBar(): void {
   document.addEventListener('rich-selection', () => {
     if (typing && typing.record.id === targetId) fillToggles(typing.record);
   });
-  selectionChanged.hear(() => {
+  hearAll([selectionChanged, typingEnded], () => {
     const [chosen, ...others] = [...selected, ...selectedAnnotations, ...groupSelection];
     // Beside several objects it would seem to be for all of them.
     if (typing?.record.id !== targetId && (chosen !== targetId || others.length)) hideTextFormat();
