@@ -19,8 +19,9 @@ import type { Rect, Scene, Size } from '../../../model/scene.ts';
 import { validateScene } from '../../../model/scene-validation.ts';
 import { sameFields } from '../../../model/shared.ts';
 import { uid } from '../../../page/ids.ts';
+import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { assistantTables } from '../../../tables/page/panel.ts';
+import { assistantTables, showTables } from '../../../tables/page/panel.ts';
 import type { Known } from '../../native.ts';
 import { actionRow, commandControls, type KindOf } from '../../plan/actions.ts';
 import { applyLayout, type LayoutResult } from '../../plan/arrangement.ts';
@@ -148,7 +149,10 @@ async function apply(actions: readonly Action[], identity: Place, imported?: str
   if (some(isOfTables, 'Apply table changes separately.')) {
     const tables = await assistantTables();
     demand(!!tables && scene === identity.scene, 'The board changed. Ask again.');
-    return tables.apply(actions, identity.table as never);
+    const outcome = await tables.apply(actions, identity.table as never);
+    if (!document.body.classList.contains('project-table-open'))
+      toast('Kestle has worked on tables that you don’t see here.', false, { label: 'Show', go: run(showTables) });
+    return outcome;
   }
   requireUnchanged(identity, 'The board changed. Ask again on this board.');
   if (some(isOf('layout'), 'Run layout separately from other edits.')) {
