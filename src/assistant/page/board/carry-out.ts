@@ -35,7 +35,7 @@ import { validateTargets } from '../../plan/targets.ts';
 import { Refusal } from '../../refusal.ts';
 import { boardKey, changeCount } from './context.ts';
 import { handsOff } from './hands.ts';
-import { boardInSight, wayTo } from './in-sight.ts';
+import { boardInSight, isBehindTable, wayTo } from './in-sight.ts';
 import { learn, requireKnown, tablesKnownTo } from './knowledge.ts';
 import { placeImports } from './place-imports.ts';
 import { showAs } from './shown-as.ts';
@@ -109,8 +109,9 @@ function added(before: Shared): Rect[] {
 /** The view goes to what has come, unless the user is at work elsewhere: then he is told where it is. */
 function show(boxes: readonly Rect[], isAtWork: boolean, notice?: string): void {
   const go = wayTo(boxes);
-  if (go && !isAtWork) go();
-  if (go && isAtWork)
+  const isElsewhere = isAtWork || isBehindTable();
+  if (go && !isElsewhere) go();
+  if (go && isElsewhere)
     toast(notice ?? 'Kestle has added something that you don’t see here.', false, { label: 'Show', go });
   else if (notice) toast(notice);
 }

@@ -171,13 +171,15 @@ test('the view goes to what is made elsewhere, and a notice leads there if the u
   expect(await isSeen(-5000)).toBe(true);
 });
 
-test('a table that was made behind the board is one press away', async () => {
+test('what was made behind the board or the table is one press away', async () => {
   const tables = [{ key: 'shots', name: 'Shots', columns: [], rows: [{ key: 'stair', values: { Name: 'Stair' } }] }];
   await carryOut(await look(), [{ kind: 'table-batch', batch: { tables } }]);
   await page.click('#toast >> text=Show');
   await page.waitForSelector('.project-table-panel td:visible >> text=Stair');
-  await page.evaluate(() => document.getElementById('board-tab')!.click());
-  await expect.poll(() => page.locator('#viewport').isVisible()).toBe(true);
+  // And so is the board that lies behind the table now.
+  await carryOut(await look(), [note]);
+  await page.click('#toast >> text=Show');
+  await expect.poll(() => page.locator('.project-table-panel').isHidden()).toBe(true);
 });
 
 test('a text has a box as high as itself, also after a change, and a picture keeps its shape', async () => {

@@ -30,10 +30,14 @@ export function boardInSight(): Rect {
   return { ...from, w: to.x - from.x, h: to.y - from.y };
 }
 
+/** A table stands before the whole board. */
+export const isBehindTable = (): boolean => document.body.matches('.project-table-open:not(.project-board-split)');
+
 /** Whether all of it can be seen, or a way to where it can. */
 export function wayTo(boxes: readonly Rect[]): (() => void) | undefined {
-  if (!boxes.length || contains(boardInSight(), bounds(boxes))) return undefined;
+  if (!boxes.length || (!isBehindTable() && contains(boardInSight(), bounds(boxes)))) return undefined;
   return () => {
+    if (isBehindTable()) document.getElementById('board-tab')!.click();
     leaveAssetFocus(false);
     const part = seenPart();
     const { z } = fitted(boxes, { ...part, top: 0 });
