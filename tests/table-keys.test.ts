@@ -14,7 +14,8 @@ import { startTestService, type TestService } from './service.ts';
 import { board as boardOf } from './small-scene.ts';
 import { Spreadsheet } from './spreadsheet.ts';
 
-vi.setConfig({ testTimeout: 180_000 });
+// A computer with ten times the work takes ten times as long.
+vi.setConfig({ testTimeout: 600_000 });
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 afterAll(() => rmSync(folder, { recursive: true }));

@@ -20,6 +20,11 @@ export function typedValue(column: Column, typed: string): string {
         .split(/([→|])/)
         .map((part) => typedDate(part))
         .join('');
+    case 'tick':
+      // Spreadsheets speak their user's language.
+      return typed
+        .replace(/^(wahr|vrai|vero|verdadero|waar)$/i, 'true')
+        .replace(/^(falsch|faux|falso|onwaar)$/i, 'false');
     default:
       return typed;
   }

@@ -359,15 +359,18 @@ test('fields of every type come back from a CSV file, and from the clipboard on 
 });
 
 test('amounts, dates and letters are read as spreadsheets write them', async () => {
-  await tables.show(tableOf('Shots', { Name: 'text', Cost: cost, Due: 'date', At: 'datetime' }));
+  await tables.show(tableOf('Shots', { Name: 'text', Cost: cost, Due: 'date', At: 'datetime', Final: 'checkbox' }));
   await page.evaluate(() => tableView.updateView({ query: 'Pier' }));
-  const rows = ['Name;Due;Cost', 'Brücke;2/3/2026;"€1,234.50"', 'Fähre;12/24/26;(5.00 €)', 'Mole;; € -   '];
+  const rows = [
+    ...['Name;Due;Cost;Final', 'Brücke;2/3/2026;"€1,234.50";WAHR', 'Fähre;12/24/26;(5.00 €);FALSCH'],
+    'Mole;; € -   ',
+  ];
   await importRows(Buffer.from(rows.join('\r\n').replaceAll('€', '\x80'), 'latin1'));
   await expect
     .poll(() => tables.rows())
     .toEqual([
-      { Name: 'Brücke', Due: '2026-02-03', Cost: 1234.5 },
-      { Name: 'Fähre', Due: '2026-12-24', Cost: -5 },
+      { Name: 'Brücke', Due: '2026-02-03', Cost: 1234.5, Final: true },
+      { Name: 'Fähre', Due: '2026-12-24', Cost: -5, Final: false },
       { Name: 'Mole', Due: '', Cost: 0 },
     ]);
 });
