@@ -55,14 +55,13 @@ export function openPickList(list: PickList): OpenPickList {
   /** Who picks by name doesn't wait until the records are there, or the last pick has been stored. */
   const waiting: (() => void)[] = [];
   const goOn = (): void => {
-    while (waiting.length && !isPending && !isFilling) waiting.shift()!();
+    while (waiting.length && !wanted && !isFilling) waiting.shift()!();
   };
-  /** What is being stored. */
+  /** While something is being stored: what is picked then. */
   let wanted: readonly string[] | undefined;
   const chosen = (): readonly string[] => wanted ?? list.selected();
   /** As the user sees it. */
   let shown: readonly string[] = [];
-  let isPending = false;
   /** Settles when the last pick has been stored, or refused. */
   let stored: Promise<void> = Promise.resolve();
   let isOpen = true;
@@ -83,7 +82,7 @@ export function openPickList(list: PickList): OpenPickList {
     return options.filter(({ name, description = '' }) => folded(`${name} ${description}`).includes(wanted));
   };
   const draw = (): void => {
-    const isStill = isPending || isReadOnly;
+    const isStill = !!wanted || isReadOnly;
     shown = chosen();
     chips.replaceChildren(
       ...shown.map((id) => {
@@ -129,7 +128,6 @@ export function openPickList(list: PickList): OpenPickList {
   };
 
   const settle = (text: string): void => {
-    isPending = false;
     wanted = undefined;
     status.textContent = text;
     goOn();
@@ -146,11 +144,10 @@ export function openPickList(list: PickList): OpenPickList {
     else change(others);
   };
   const change = (next: readonly string[]): void => {
-    if (!isPending && !isReadOnly) stored = store(next);
+    if (!wanted && !isReadOnly) stored = store(next);
   };
   const store = async (next: readonly string[]): Promise<void> => {
     wanted = next;
-    isPending = true;
     status.textContent = 'Saving…';
     // The row that was pressed is made anew, and the next letters would be lost.
     search.focus({ preventScroll: true });
@@ -182,7 +179,7 @@ export function openPickList(list: PickList): OpenPickList {
       search.select();
       last = 'pick';
       await stored;
-      isPending = true;
+      wanted = chosen();
       status.textContent = 'Creating…';
       try {
         await list.create!(name);
