@@ -4,14 +4,12 @@ import type { IncomingMessage } from 'node:http';
 import { isIPv6 } from 'node:net';
 import { type Fields, fields } from '../model/reading.ts';
 import { Refusal } from './refusal.ts';
+import { readStrange } from './strange-json.ts';
 
 /** In bytes. Whoever needs more says so: while a body is read as JSON, everybody else waits. */
 const usualBody = 256 * 1024;
 /** Of boards, lists of changes and review links. */
 export const largestBody = 64 * 1024 * 1024;
-/** What takes long isn't the text but the values in it, and above all their names. Full boards have far fewer. */
-const mostValues = 8_000_000;
-const mostNames = 50_000;
 const mostFields = 2000;
 
 /** Is more to come than nearly every request has? */
@@ -85,44 +83,12 @@ const tooLarge = (): Refusal => new Refusal(413, 'This is too large for the onli
 
 function readJson(bytes: Buffer): Fields {
   if (!bytes.length) return fields(undefined);
-  if (bytes.length > usualBody && isHeavy(bytes)) throw tooLarge();
   try {
-    return fields(JSON.parse(bytes.toString()));
+    return fields(readStrange(bytes));
   } catch (cause) {
+    if (cause instanceof RangeError) throw tooLarge();
     throw new Refusal(400, 'The online service could not read this request.', { cause });
   }
-}
-
-/** Would it keep everybody waiting to read this? Only a look at the signs outside of strings, which takes no time. */
-function isHeavy(json: Buffer): boolean {
-  const [quote, colon, comma, brace, bracket] = [0x22, 0x3a, 0x2c, 0x7b, 0x5b];
-  const names = new Set<string>();
-  let values = 0;
-  let name = '';
-  for (let at = 0; at < json.length; at++) {
-    const sign = json[at];
-    if (sign === quote) {
-      const end = endOfString(json, at);
-      if (end < 0) return false;
-      // There can't be many short ones, but they come with every point of a drawing.
-      name = end - at > 3 ? json.toString('latin1', at, Math.min(end, at + 100)) : '';
-      at = end;
-    } else if (sign === colon) {
-      if (name && names.add(name).size > mostNames) return true;
-    } else if ((sign === comma || sign === brace || sign === bracket) && ++values > mostValues) return true;
-  }
-  return false;
-}
-
-/** The place of the quote that ends it. */
-function endOfString(json: Buffer, start: number): number {
-  const [quote, backslash] = [0x22, 0x5c];
-  for (let end = json.indexOf(quote, start + 1); end > 0; end = json.indexOf(quote, end + 1)) {
-    let first = end;
-    while (json[first - 1] === backslash) first--;
-    if ((end - first) % 2 === 0) return end;
-  }
-  return -1;
 }
 
 /** The fields of a page's form. */

@@ -100,8 +100,9 @@ test('reads nothing that would keep everybody waiting', async () => {
   const names = Array.from({ length: 60_000 }, (_, at) => `"${at}":0`).join();
   // Whatever stands in a text is one value.
   const text = JSON.stringify(names);
-  const reviews = [`{"items":[{${names}}]}`, `{"items":${text}}`];
-  expect(await Promise.all(reviews.map((body) => send('/api/reviews', body)))).toEqual([413, 400]);
+  const lists = '['.repeat(1000) + ']'.repeat(1000);
+  const reviews = [`{"items":[{${names}}]}`, `{"items":${lists}}`, `{"items":${text}}`];
+  expect(await Promise.all(reviews.map((body) => send('/api/reviews', body)))).toEqual([413, 413, 400]);
 });
 
 test('keeps an archive as it was uploaded', async () => {

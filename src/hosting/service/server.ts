@@ -17,6 +17,7 @@ import { file, Reply } from '../../service/reply.ts';
 import { readBytes, senderOf } from '../../service/request.ts';
 import { proof, writeForOwner } from '../../service/settings.ts';
 import { takeSteadyRequests } from '../../service/steady-requests.ts';
+import { readStrange } from '../../service/strange-json.ts';
 import { unreadAnswers } from '../../service/unread.ts';
 import {
   type HostMessage,
@@ -235,7 +236,7 @@ export async function start({ directory, port = usualPort }: { directory: string
         return;
       }
       try {
-        hear(connection, fields(JSON.parse(String(data))));
+        hear(connection, fields(readStrange(data as Buffer)));
       } catch (error) {
         send(connection, { type: 'error', error: sentence(error) });
       }
@@ -341,7 +342,7 @@ function sentence(error: unknown): string {
 const tooLarge = (): Error => new Error('Upload is too large.');
 
 const readBody = async (message: IncomingMessage, largest = largestRequest): Promise<Fields> =>
-  fields(JSON.parse(String(await readBytes(message, largest, tooLarge()))));
+  fields(readStrange(await readBytes(message, largest, tooLarge())));
 
 /** A media file; of ranges only those that say where they begin. */
 function giveMedium(path: string, message: IncomingMessage): Reply | Promise<Reply> {
