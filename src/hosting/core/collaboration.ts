@@ -26,7 +26,6 @@ import type { Asset } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { network, throughTunnel } from '../../platform/network.ts';
-import { readStrange } from '../../service/strange-json.ts';
 import type { HostedBoard, HostingActions, HostingEvent } from '../requests.ts';
 import { type BoardView, type HostMessage, hostEnds, hostRoutes, type Member, type StoredMedium } from '../wire.ts';
 import { hostApi, unreachable } from './host-api.ts';
@@ -391,7 +390,7 @@ export class Collaboration {
         this.#queue = this.#queue.then(async () => {
           if (!isCurrent()) return;
           try {
-            const message: HostMessage = readStrange(text as Buffer) as HostMessage;
+            const message: HostMessage = JSON.parse(String(text));
             if (message.type === 'snapshot') {
               const board = await this.#begun(message);
               if (!isCurrent()) return;
