@@ -10,6 +10,7 @@ import { fontSize, noteColor } from '../../text-style.ts';
 import { canEdit } from '../board/access.ts';
 import { amend, type Edit } from '../board/edits.ts';
 import { itemLocked } from '../board/shown.ts';
+import { shownText } from '../board/shown-text.ts';
 import { showTextFormat } from '../text/text-format.ts';
 import { type End, startTyping, typing } from '../text/typing.ts';
 import { type Face, type Kind, nodes } from '../view/items.ts';
@@ -68,7 +69,7 @@ class Note implements Face {
     this.#shown = text;
     this.#shownRuns = textRuns;
     // A copy, since looking at a board must not change it.
-    paintRich(this.#text, { ...item, text: text === oldPlaceholder ? '' : text });
+    paintRich(this.#text, { ...item, text: text === oldPlaceholder ? '' : shownText(text) });
   }
 
   #edit(pointer?: { clientX: number; clientY: number }): void {

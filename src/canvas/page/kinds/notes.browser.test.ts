@@ -40,6 +40,14 @@ const edit = () => page.evaluate(() => notes.noteText('a')!._edit());
 beforeEach(() => page.evaluate(() => access.setAccess(undefined)));
 
 describe('a sticky note', () => {
+  test('of a million lines shows its beginning, and others their whole text', async () => {
+    const long = note({ id: 'b', text: `Stairs${'\n'.repeat(1_000_000)}` });
+    await board.show({ items: [note({ text: 'One' }), long] });
+    const shown = () => page.evaluate(() => ['a', 'b'].map((id) => notes.noteText(id)!.textContent.length));
+    expect(await shown()).toEqual([3, 250_001]);
+    expect((await record()).text).toHaveLength(1_000_006);
+  });
+
   test('is written in as one step, named after its first line, and hands the tool back', async () => {
     await board.show({ items: [note({ text: 'One' })] });
     await edit();

@@ -3,6 +3,7 @@
 import { make } from '../../../page/elements.ts';
 import { paintRich, styleText } from '../../../text/page/paint.ts';
 import { fontSize, textColor } from '../../text-style.ts';
+import { shownText } from '../board/shown-text.ts';
 import { type Face, svgNode, turn, write } from './drawing-shapes.ts';
 import { scrollIfLong } from './scrolling.ts';
 
@@ -17,7 +18,7 @@ export function canvasText(): Face {
       const { text, textRuns, underline, strike } = drawing;
       const content = JSON.stringify([text, textRuns, underline, strike]);
       // A copy, since looking at a board must not change it.
-      if (content !== painted) paintRich(display, { ...drawing });
+      if (content !== painted) paintRich(display, { ...drawing, text: shownText(text) });
       painted = content;
 
       styleText(display, drawing, fontSize(drawing) * geometry.scale);
