@@ -98,7 +98,7 @@ export type Executed = {
   changes: Record<Collection, { created: Created[]; removed: string[]; updated: string[] }>;
   revision: number;
   table?: { enabled: boolean; id?: string; tables: unknown; name?: string; rows?: number; columns?: number };
-  /** Takes this change back, as long as nobody has worked on. */
+  /** Takes this change back, as long as nobody has worked on. Empty: nothing of the assistant's can be taken back any more. */
   undoGuard?: string;
 };
 

@@ -230,7 +230,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       show(run.owner, other);
       void store.save(run.owner, other).catch(() => {});
     }
-    run.session.undo = { requestId: run.requestId, guard, jobId, earlier };
+    if (guard) run.session.undo = { requestId: run.requestId, guard, jobId, earlier };
     return receipt;
   }
 

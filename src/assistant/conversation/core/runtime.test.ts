@@ -111,6 +111,21 @@ test('what an account refuses is told in its own words, not as a sign-in that ha
   expect(toolError(step).text).toBe('Gmail is not linked.');
 });
 
+test('what it has taken back itself isn’t offered to be taken back', async () => {
+  const runtime = await start();
+  model.next(note('Brass'));
+  model.next('There it is.');
+  await talk(runtime, 'Add a note');
+  await idle(runtime);
+  expect(state.sessions[0]!.undo).toBeDefined();
+  board.answer = () => ({ ok: true, value: { executed: true, undoGuard: '' } });
+  model.next(call('edit_board', { plan: { summary: 'Undo', actions: [{ kind: 'command', command: 'undo' }] } }));
+  model.next('It is gone.');
+  await talk(runtime, 'Undo that');
+  await idle(runtime);
+  expect(state.sessions[0]!.undo).toBeUndefined();
+});
+
 test('looks, acts and says what came of it', async () => {
   const runtime = await start();
   model.next('Let me look.', call('inspect_board'));

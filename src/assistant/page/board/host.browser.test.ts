@@ -296,7 +296,7 @@ test('takes back its own last step, and the user’s only if he means that', asy
   const undo = { kind: 'command', command: 'undo' };
   const run = await look();
   await carryOut(run, [{ kind: 'move', id: 'a', x: 20, y: 30 }]);
-  await carryOut(run, [undo]);
+  expect(await carryOut(run, [undo])).toMatchObject({ value: { undoGuard: '' } });
   const before = await view.text();
   expect(before).toBe('a300,300 b500,300 !c700,300');
   await view.drag('b', 50, 0);

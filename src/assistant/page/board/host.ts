@@ -160,7 +160,7 @@ async function execute(record: RunRecord, callId: string, plan: Plan, known?: Kn
     const { id, kinds } = earlier || { id: uid(), kinds: [] };
     guard = { id, run: record, kinds: [...kinds, kind], tables: tablesNow, step };
     value.undoGuard = guard.id;
-  }
+  } else if (isChanged) value.undoGuard = '';
   // Before anything takes time: what the user does from here on, the assistant hasn't seen.
   const { identity, seen } = await lookAtBoard({ only: 'name' });
   record.identity = identity;
