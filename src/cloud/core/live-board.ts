@@ -54,6 +54,7 @@ const longestCopy = 3000;
 const keptHere = 'This board is view only now. Your last changes are kept on this computer.';
 
 const emptyBoard = shared({ version: 1, items: [], groups: [], annotations: [], layers: [] });
+
 export class LiveBoard {
   readonly #options: LiveBoardOptions;
   /** What the member may do here follows what the service says. */
@@ -338,7 +339,7 @@ export class LiveBoard {
     let hasSent = false;
     while (journal.operations[0] && this.#maySend()) {
       const { id, changes, assets } = journal.operations[0];
-      for (const medium of assets) if (!findAsset(medium.id)) await this.#register(medium);
+      for (const medium of assets) if (!findAsset(medium.id)) await registerMedium(medium).catch(() => {});
       // So others see at once that something is on its way.
       const held = await Promise.all(assets.map((medium) => this.#uploads.declare(medium)));
       const body = { id, changes, since: this.revision };
@@ -385,8 +386,6 @@ export class LiveBoard {
     if (refused.length) await this.#options.keepForUser(accepted(emptyBoard, refused).board, true).catch(console.error);
   }
 
-  #register = (medium: LocalMedium): Promise<unknown> => registerMedium(medium).catch(() => {});
-
   /** `done` is the list that this is the answer to. */
   async #take(answer: LiveAnswer, done?: string): Promise<void> {
     this.team.access = answer.access;
@@ -412,8 +411,7 @@ export class LiveBoard {
         this.#keepCopy();
       });
     }
-    const isComplete = this.#isComplete(before);
-    if (isComplete && hasLost(before, this.board, news)) this.#options.beforeRemoval(before);
+    if (this.media.has(before.items) && hasLost(before, this.board, news)) this.#options.beforeRemoval(before);
     const assets = await this.media.take({ assets: held, arriving }, this.#itemsIn(news));
     if ('changes' in news) this.#uncopied?.push(...news.changes);
     else this.#uncopied = undefined;
@@ -449,9 +447,6 @@ export class LiveBoard {
     );
     return ids.size ? this.board.items.filter(({ id }) => ids.has(id)) : [];
   }
-
-  #isComplete = ({ items }: Shared): boolean =>
-    items.every(({ type, assetId }) => type === 'note' || !assetId || this.media.isReady(assetId));
 
   #keepCopy(): void {
     if (!this.#copy || this.#isLast) return;

@@ -110,8 +110,6 @@ export class LiveMedia {
     return !!entry?.meta.size && !entry.isArriving;
   }
 
-  isReady = (id: string): boolean => this.#entries.get(id)?.state === 'ready';
-
   /** Is there a file for each of them? What the service doesn't know of has come from this computer. */
   has(items: readonly Pick<Item, 'assetId'>[]): boolean {
     return items.every(({ assetId }) => (this.#entries.get(assetId ?? '')?.state ?? 'ready') === 'ready');
