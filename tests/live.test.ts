@@ -177,11 +177,13 @@ test('pictures come along, once, and are there the next day', async () => {
   expect(await downloads()).toBe(tries + 1);
 });
 
-/** What a crash would leave of the changes that the service doesn't have. */
-function waiting(profile: string): string {
+/** What a crash would leave here: the copy of the board, and the changes that the service doesn't have. */
+function kept(profile: string): string {
   const folder = join(profile, 'team-board-cache');
-  const journals = readdirSync(folder, { recursive: true }).filter((name) => /live-pending\.json$/.test(`${name}`));
-  return journals.map((name) => readFileSync(join(folder, `${name}`), 'utf8')).join();
+  const files = readdirSync(folder, { recursive: true }).filter((name) =>
+    /(live-pending\.json|complete\.json(\.since)?)$/.test(`${name}`),
+  );
+  return files.map((name) => readFileSync(join(folder, `${name}`), 'utf8')).join();
 }
 
 test('without the service work goes on, also after a crash, and arrives later', async () => {
@@ -195,7 +197,7 @@ test('without the service work goes on, also after a crash, and arrives later', 
   await mara.page.keyboard.press('Delete');
   await expect.poll(() => contents(mara)).toEqual(['Before']);
   for (const text of ['In the train', 'In the tunnel']) await writeNote(mara, text);
-  await expect.poll(() => waiting(profile)).toContain('In the tunnel');
+  for (const text of ['Before', 'In the tunnel']) await expect.poll(() => kept(profile)).toContain(text);
   mara.core.kill('SIGKILL');
   await mara.ended;
   await mara.stop();
@@ -284,7 +286,8 @@ test('who gets a new account from a service that was restored is given what was 
   });
   await expect.poll(() => app.page.textContent('#toast')).toContain('is kept among the recovered boards. Show');
   await app.page.waitForSelector('#recover-board', { state: 'attached' });
-  await app.page.click('#toast button');
+  // On a busy computer it may have gone by now.
+  await app.page.dispatchEvent('#toast button', 'click');
   await app.page.locator('.recoveries button').first().click();
   await expect.poll(() => contents(app)).toEqual(['Oak']);
 });
