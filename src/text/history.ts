@@ -12,7 +12,7 @@ type Look = { text: string; textRuns: Runs | undefined; styles: Readonly<Record<
 type State = Look & { range: Range | null };
 type History = { undo: State[]; redo: State[]; left: Look };
 
-const most = 100;
+const mostSteps = 100;
 const histories = new WeakMap<StyledText, History>();
 
 export function textHistory(record: StyledText) {
@@ -25,7 +25,7 @@ export function textHistory(record: StyledText) {
     remember(range: Range | null): void {
       const state = { ...look(record), range };
       if (!undo.length || !same(undo.at(-1)!, state)) undo.push(state);
-      if (undo.length > most) undo.shift();
+      if (undo.length > mostSteps) undo.shift();
       redo.length = 0;
     },
     /** To be called after each change: later ones by others end the history. */

@@ -87,8 +87,13 @@ export function homeWindow(options: HomeWindowOptions) {
       // Whoever wants to go there will hear of it.
       origin = '';
     }
-    opening = create(page, origin ? begin : undefined);
-    await opening.catch((error) => {
+    await begun(create(page, origin ? begin : undefined));
+  }
+
+  /** What fails, such as by Ctrl+W, meant for the browser's page, must not keep the next click from opening Home. */
+  async function begun(window: NonNullable<typeof opening>): Promise<void> {
+    opening = window;
+    await window.catch((error) => {
       opening = undefined;
       throw error;
     });
@@ -97,16 +102,7 @@ export function homeWindow(options: HomeWindowOptions) {
   /** A window has one site or none for good, so another takes its place when it needs one, or when the service has moved. */
   async function replace(old: HostWindow, begin: Begin): Promise<void> {
     current = undefined;
-    opening = create('loading', begin);
-    try {
-      await opening;
-    } catch (error) {
-      // Such as by Ctrl+W, meant for the browser's page: else no click on Home would open it any more.
-      opening = undefined;
-      throw error;
-    } finally {
-      await old.destroy();
-    }
+    await begun(create('loading', begin)).finally(() => old.destroy());
   }
 
   async function closeWindow(): Promise<void> {

@@ -22,16 +22,15 @@ import {
   type Settings,
   usualPort,
 } from '../../service/settings.ts';
-import type { ServiceAddress } from './service-address.ts';
 
 /** In milliseconds. */
 const longestStart = 20_000;
 /** After so many minutes without use it ends. */
-const patience = 10;
+const restAfter = 10;
 
 const at = (port: number): string => `http://127.0.0.1:${port}`;
 
-export function ownService(program: string, folder: string): ServiceAddress {
+export function ownService(program: string, folder: string) {
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
   /** Holds as long as the connection on which the service has proved itself. */
   let known: Promise<string> | undefined;
@@ -56,7 +55,7 @@ export function ownService(program: string, folder: string): ServiceAddress {
   const start = async (): Promise<() => string | undefined> =>
     startApart({
       ...{ program, folder, log: join(folder, 'service.log') },
-      args: ['--folder', folder, '--rest-after', String(patience)],
+      args: ['--folder', folder, '--rest-after', String(restAfter)],
       env: await proxyEnvironment(),
     });
 

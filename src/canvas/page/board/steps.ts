@@ -8,7 +8,8 @@ import { announcement } from '../../../page/announcement.ts';
 
 export type Step = readonly Change[];
 
-const most = 100;
+/** That can be undone. */
+const mostSteps = 100;
 
 /** Newest last. */
 export let past: readonly Step[] = [];
@@ -40,8 +41,8 @@ export function addStep(step: Step, way: Way, isSeen = true): void {
   ways.set(step, way);
   if (isSeen) dropFuture();
   else unseen.add(step);
-  stepsGone.tell(past.slice(0, 1 - most));
-  past = [...past.slice(1 - most), step];
+  stepsGone.tell(past.slice(0, 1 - mostSteps));
+  past = [...past.slice(1 - mostSteps), step];
   stepsChanged.tell();
 }
 
