@@ -30,6 +30,10 @@ export function frameTime(frame: Frame, fps: unknown = 24): number {
 /** Those that films have, and that a reviewer can choose. */
 export const frameRates = [23.976, 24, 25, 29.97, 30, 50, 59.94, 60];
 
+/** The one that a film has whose frames last so long. */
+export const nearestRate = (length: number): number =>
+  frameRates.reduce((best, rate) => (Math.abs(1 / rate - length) < Math.abs(1 / best - length) ? rate : best));
+
 /** The frame rate to reckon with. */
 export const frameRate = (fps: unknown): number => (Number(fps) > 0 && Number.isFinite(Number(fps)) ? Number(fps) : 24);
 

@@ -2,7 +2,7 @@
 // time goes by that.
 
 import { clamp } from '../../model/clamp.ts';
-import { type Frame, frameTime, reach } from '../time.ts';
+import { type Frame, frameTime, nearestRate, reach } from '../time.ts';
 import { filmBegin, findBegin, frameLength, heard, microseconds, shownFrame } from './shown-frames.ts';
 import { knownLength } from './video-length.ts';
 
@@ -78,7 +78,8 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
   /** How far a step goes: a beat, or to the frame that is nearest to that. */
   function stride(player: HTMLVideoElement): number {
     const beat = 1 / fps();
-    const length = frameLength(player);
+    // In recordings, some come a little early: that would add up.
+    const length = 1 / nearestRate(frameLength(player));
     return length < beat ? Math.round(beat / length) * length : beat;
   }
 

@@ -442,6 +442,26 @@ test.each(Object.entries(offBeat))(
   },
 );
 
+test.each(Object.entries(offBeat))(
+  '%s: each key counts, also where every picture takes long',
+  async (_, [film, fps]) => {
+    await open(film, {}, fps);
+    for (let frame = 1; frame < 9; frame++) {
+      await press('ArrowRight');
+      await expect.poll(shownFrame).toBe(frame);
+    }
+    await board.page.evaluate(() => {
+      const { get, set } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'currentTime')!;
+      const late = (time: number) => setTimeout(() => set!.call(video, time), 120);
+      const video = player.reviewVideo()!;
+      Object.defineProperty(video, 'currentTime', { get: () => get!.call(video), set: late });
+    });
+    await pressAtOnce(board.page, ...Array<string>(28).fill('ArrowRight'));
+    await board.page.waitForFunction(() => !player.underWay());
+    await expect.poll(shownFrame).toBe(36);
+  },
+);
+
 test.each(Object.entries(offBeat))('%s: Play goes from In to Out, and again', async (_, [film, fps]) => {
   await open(film, {}, fps);
   for (const [key, frame] of [

@@ -2,7 +2,7 @@
 
 import { framePlayer, playerNews } from '../../../media/page/frame-player.ts';
 import { followFrames, frameLength, scoutOf } from '../../../media/page/shown-frames.ts';
-import { frameRates, timeLabel } from '../../../media/time.ts';
+import { nearestRate, timeLabel } from '../../../media/time.ts';
 import { announcement, hearAll } from '../../../page/announcement.ts';
 import { byId, closePlayer } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
@@ -17,10 +17,7 @@ import { surfaceChanged, video } from './stage.ts';
 export const moved = announcement();
 
 /** No browser knows the rate of a video, but two frames that follow each other tell it. */
-function fps(): number {
-  const length = video ? frameLength(video) : 1 / 24;
-  return frameRates.reduce((best, rate) => (Math.abs(1 / rate - length) < Math.abs(1 / best - length) ? rate : best));
-}
+const fps = (): number => nearestRate(video ? frameLength(video) : 1 / 24);
 const frames = framePlayer({ player: () => video, fps, moved: () => moved.tell() });
 export const { duration, frame, playhead, destination, underWay, pause } = frames;
 
