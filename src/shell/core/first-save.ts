@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import type { BoardLoad, SaveChoice, Saved } from '../../boards/board-files.ts';
 import { type BoardText, readBoard } from '../../boards/core/board-text.ts';
 import type { BoardSaver } from '../../boards/core/saving.ts';
-import { type Api, statusOf } from '../../cloud/core/api.ts';
+import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { accountRoutes, boardRoutes, liveRoutes } from '../../cloud/routes.ts';
 import { readIfThere, replaceFile } from '../../core/json-file.ts';
@@ -63,19 +63,18 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
     // However the user looks at it by now, it is the same board.
     const { camera: _, ...lasting } = scene;
     const sceneHash = hash(JSON.stringify(lasting));
-    const isOther = job?.sceneHash !== sceneHash;
-    if (isOther && job?.boardId && (await hasBegun(job.boardId, !!job.tables)))
+    if (job?.sceneHash !== sceneHash) await saveLocal(`${file}.pelliton`, text.slice());
+    const isFirst = !job;
+    job = { operationId: randomUUID(), sceneHash, ...job, accountId, name, creating: true, ended: false };
+    await keep(job);
+    // The service knows the operation: it answers the board that it has made, or another one if that was deleted since.
+    const board = await create(name, job.operationId, () => isFirst && rm(`${file}.json`, { force: true }));
+    if (board !== job.boardId) delete job.tables;
+    if (job.sceneHash !== sceneHash && (job.tables || (await hasBegun(board))))
       throw new Error(
         'This board changed after its cloud save was interrupted. Save on this device to keep the latest edits, then check the cloud copy on Home.',
       );
-    if (isOther) await saveLocal(`${file}.pelliton`, text.slice());
-    const { operationId = randomUUID(), boardId } = job ?? {};
-    const isFirst = !job;
-    job = { ...job, accountId, name, sceneHash, operationId, creating: true, ended: false };
-    await keep(job);
-    // The service knows the operation: it answers the board that it has made, or another one if that was deleted since.
-    const board = await create(name, operationId, () => isFirst && rm(`${file}.json`, { force: true }));
-    job = { ...job, creating: false, boardId: board, ...(board !== boardId && { tables: undefined }) };
+    job = { ...job, sceneHash, creating: false, boardId: board };
     await keep(job);
     const { owner_id, access } = (await ask(api, boardRoutes.board, { board })).board;
     if (owner_id !== accountId || access !== 'owner')
@@ -95,12 +94,9 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
     return { name: job.name, cloud: true, opened };
   };
 
-  /** Is something of an earlier save on the team board already? One that was deleted since has nothing. */
-  async function hasBegun(board: string, hadTables: boolean): Promise<boolean> {
-    const state = await ask(api, liveRoutes.live, { board, query: {} }).catch((error) => {
-      if (statusOf(error) !== 404) throw error;
-    });
-    return !!state && (hadTables || !('initialized' in state) || state.initialized);
+  async function hasBegun(board: string): Promise<boolean> {
+    const state = await ask(api, liveRoutes.live, { board, query: {} });
+    return !('initialized' in state) || state.initialized;
   }
 
   async function create(name: string, operationId: string, refused: () => unknown): Promise<string> {
