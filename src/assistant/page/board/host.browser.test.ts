@@ -270,7 +270,7 @@ test('turns to a page and plays a film as asked, and says so where nothing has c
   const run = await look();
   const update = async (id: string, patch: object) =>
     result(await carryOut(run, [{ kind: 'update', collection: 'items', ids: [id], patch }]));
-  expect(await update('plan', { page: 3 })).toBe('Updated 1 objects.');
+  expect(await update('plan', { page: 2.5 })).toBe('Updated 1 objects.');
   expect(await update('film', { playback: { muted: false, time: 4 } })).toBe('Updated 1 objects.');
   expect((await view.scene()).items).toMatchObject([{ page: 3 }, { playback: { muted: false, time: 4 } }]);
   expect(await page.locator('video').evaluate((film: HTMLVideoElement) => [film.muted, film.currentTime])).toEqual([

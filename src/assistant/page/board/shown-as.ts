@@ -16,7 +16,7 @@ export function showAs(actions: readonly EditAction[]): boolean {
     isSaid = true;
     for (const item of scene.items.filter(({ id }) => ids.includes(id)))
       if (page) {
-        item.page = page;
+        item.page = Math.ceil(page);
         remake(item);
       } else play(item, playback!);
   }
