@@ -67,7 +67,7 @@ export async function carryOut(
   const before = standing();
   if (!plan.actions.some(({ kind }) => kind === 'import-media')) {
     const outcome = await apply(plan.actions, identity);
-    if (!plan.actions.some(isOf('command'))) show(added(before), workedAt > asked);
+    if (plan.actions.some(isOf('creation'))) show(added(before), workedAt > asked);
     return outcome;
   }
   demand(!plan.actions.some(isUpload), uploadsAlone);

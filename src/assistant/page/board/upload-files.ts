@@ -7,9 +7,10 @@ import { isolated } from '../../../model/isolated.ts';
 import { demand } from '../../../model/reading.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
 import { freePlaces } from '../../plan/free-place.ts';
 import type { Action } from '../../plan/plan.ts';
-import { boardInSight } from './in-sight.ts';
+import { boardInSight, wayTo } from './in-sight.ts';
 
 /** In characters: what a note may hold. */
 const longestReport = 50_000;
@@ -38,5 +39,7 @@ export async function uploadFiles(actions: readonly Action[]): Promise<string> {
       ...{ ...place!, ...size, locked: false, noteColor: prefs.noteColor },
     }),
   );
+  const go = wayTo([{ ...place!, ...size }]);
+  if (go) toast('Kestle has left a report of the upload on the board.', false, { label: 'Show', go });
   return lines.flat().join('\n');
 }
