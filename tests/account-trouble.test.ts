@@ -49,7 +49,7 @@ test('without a service there are still the boards of this computer', async () =
   const home = await homeOf(app);
   await expect.poll(read(home)).toContain('Could not reach Quillfen.');
   await leave(home);
-  app.setClipboard({ formats: { 'text/plain': 'Still here' } });
+  await app.setClipboard({ formats: { 'text/plain': 'Still here' } });
   await app.page.keyboard.press('Control+v');
   await expect.poll(() => app.page.textContent('.reference')).toContain('Still here');
   await app.page.keyboard.press('Control+s');

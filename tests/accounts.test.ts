@@ -112,7 +112,7 @@ test('a newcomer signs up, makes boards, asks a colleague in, switches accounts 
   await expect.poll(() => heading(app)).toBe('My boards');
   await canvas.evaluate(() => document.getElementById('new')!.click());
   await expect.poll(() => canvas.title()).toBe('Untitled board - Quillfen');
-  app.setClipboard({ formats: { 'text/plain': 'Of Mara alone' } });
+  await app.setClipboard({ formats: { 'text/plain': 'Of Mara alone' } });
   await canvas.keyboard.press('Control+v');
   await canvas.waitForSelector('.reference');
   await menu('Switch account…', 'Use another account');

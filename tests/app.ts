@@ -125,13 +125,14 @@ export class App {
     this.#rehearse({ clickNotice: body });
   }
 
-  /** What the clipboard holds: one item in one or several formats, or copied files. */
-  setClipboard(content: { formats?: Record<string, string | Uint8Array>; files?: string[] }): void {
+  /** What the clipboard holds: one item in one or several formats, or copied files. The next key may already paste it. */
+  async setClipboard(content: { formats?: Record<string, string | Uint8Array>; files?: string[] }): Promise<void> {
     const formats = Object.entries(content.formats ?? {}).map(([type, data]): [string, string] => [
       type,
       Buffer.from(data).toString('base64'),
     ]);
     this.#rehearse({ clipboard: { formats, files: content.files ?? [] } });
+    await this.heard();
   }
 
   /** What the application has copied last. */

@@ -74,7 +74,7 @@ test('whatever is done on the board while files are on their way, they are place
         return left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
       });
   const write = async (text: string) => {
-    app.setClipboard({ formats: { 'text/plain': text } });
+    await app.setClipboard({ formats: { 'text/plain': text } });
     await page.keyboard.press('Control+v');
     await page.locator('.reference', { hasText: text }).waitFor();
   };

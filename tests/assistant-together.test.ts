@@ -90,7 +90,7 @@ test('on a team’s board its changes reach a colleague, who may take away what 
   expect(await assistant.edit([{ kind: 'move', id: brass, x: 700, y: 50 }])).toContain('executed');
   await expect.poll(() => placeOf(theirs, 'Brass')).not.toEqual(before);
 
-  theirs.setClipboard({ formats: { 'text/plain': 'Oak' } });
+  await theirs.setClipboard({ formats: { 'text/plain': 'Oak' } });
   await theirs.page.keyboard.press('Control+v');
   await expect.poll(() => notes(hers)).toEqual(['Brass', 'Oak']);
   const oak = await idOf(hers, 'Oak');

@@ -35,7 +35,7 @@ const toast = () => app.page.locator('#toast').textContent();
 const contents = () => app.page.locator('.reference').allTextContents();
 
 async function writeNote(text: string): Promise<void> {
-  app.setClipboard({ formats: { 'text/plain': text } });
+  await app.setClipboard({ formats: { 'text/plain': text } });
   await press('Control+v');
   await expect.poll(contents).toContain(text);
 }
@@ -220,19 +220,19 @@ test('pictures, files and text come from the clipboard, and go there', async () 
   app = await startApp();
   const paste = async () => value(await app.page.evaluate(() => board.paste()));
   const png = await readFile(picture);
-  app.setClipboard({ formats: { 'image/png': png, 'image/gif': png, 'text/plain': 'Coast' } });
+  await app.setClipboard({ formats: { 'image/png': png, 'image/gif': png, 'text/plain': 'Coast' } });
   const pasted = await paste();
   expect(pasted).toMatchObject({ errors: [], text: '', empty: false });
   expect(pasted.assets[0]?.name).toMatch(/^Pasted image \d\d-\d\d-\d\d\.gif$/);
   expect(await pixel(pasted.assets[0]?.id)).toBe(blue);
-  app.setClipboard({ files: [picture, folder, join(folder, 'x.txt')] });
+  await app.setClipboard({ files: [picture, folder, join(folder, 'x.txt')] });
   expect((await paste()).errors).toEqual([
     `${folder.split('/').pop()}: Only files can be pasted onto the board.`,
     'x.txt: Only files can be pasted onto the board.',
   ]);
-  app.setClipboard({ formats: { 'text/plain': 'x'.repeat(30_000) } });
+  await app.setClipboard({ formats: { 'text/plain': 'x'.repeat(30_000) } });
   expect((await paste()).text?.length).toBe(20_000);
-  app.setClipboard({ formats: { 'text/plain': ' \n' } });
+  await app.setClipboard({ formats: { 'text/plain': ' \n' } });
   expect((await paste()).empty).toBe(true);
 
   const id = await imported();

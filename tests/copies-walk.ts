@@ -161,7 +161,7 @@ export class Walk {
   readonly #acts: Record<string, () => Promise<unknown>> = {
     write: async () => {
       const word = `w${++this.#count}w`;
-      this.#app.setClipboard({ formats: { 'text/plain': word } });
+      await this.#app.setClipboard({ formats: { 'text/plain': word } });
       await this.#press('Control+v');
       for (let times = 0; times < 20 && !(await this.#texts()).includes(word); times++) await wait(50);
       if (!(await this.#texts()).includes(word)) return;

@@ -35,7 +35,7 @@ const toast = () => app.page.locator('#toast').textContent();
 const title = () => app.page.title();
 
 async function writeNote(text: string): Promise<void> {
-  app.setClipboard({ formats: { 'text/plain': text } });
+  await app.setClipboard({ formats: { 'text/plain': text } });
   await press('Control+v');
   await expect.poll(() => app.page.locator('.reference').allTextContents()).toContain(text);
 }

@@ -40,7 +40,7 @@ test('a board that can not be read leaves the one on the canvas to be worked on'
   await home.click('text=Damaged');
   await expect.poll(() => home.textContent('[role=alert]')).toBe('Invalid or oversized scene archive.');
   await app.heard();
-  app.setClipboard({ formats: { 'text/plain': 'Still here' } });
+  await app.setClipboard({ formats: { 'text/plain': 'Still here' } });
   await app.page.keyboard.press('Control+v');
   await expect.poll(() => app.page.textContent('.reference')).toContain('Still here');
   await closedBy(home, () => home.click('text=Glazes'));

@@ -47,7 +47,7 @@ const pictures = ({ page }: App) =>
     [...document.querySelectorAll<HTMLImageElement>('.reference img')].map(({ naturalWidth }) => naturalWidth).sort(),
   );
 async function writeNote(app: App, text: string): Promise<void> {
-  app.setClipboard({ formats: { 'text/plain': text } });
+  await app.setClipboard({ formats: { 'text/plain': text } });
   await app.page.keyboard.press('Control+v');
   await expect.poll(() => notes(app)).toContain(text);
 }
@@ -164,7 +164,7 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
 
   await expect.poll(() => ilse.page.textContent('#scene-name')).toContain('Offline');
   expect(await toast(ilse)).toBe('Connection lost. Rejoin before editing; your local copy can still be saved.');
-  ilse.setClipboard({ formats: { 'text/plain': 'Too late' } });
+  await ilse.setClipboard({ formats: { 'text/plain': 'Too late' } });
   await ilse.page.keyboard.press('Control+v');
   await expect.poll(() => toast(ilse)).toBe('The shared board is offline. Leave it to edit a local copy.');
   const copy = join(folder, 'copy.pelliton');
@@ -296,7 +296,7 @@ test('whoever comes back to his own board gets what others have done since, and 
 });
 
 test('whoever comes back to a board without a file, from another one, takes nothing from anybody', async () => {
-  mara.setClipboard({ formats: { 'image/png': readFileSync(oak) } });
+  await mara.setClipboard({ formats: { 'image/png': readFileSync(oak) } });
   await mara.page.keyboard.press('Control+v');
   await expect.poll(() => pictures(mara)).toEqual([300]);
   await writeNote(mara, 'Oak');

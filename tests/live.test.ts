@@ -68,7 +68,7 @@ const alike = (one: App, other: App) => soon(async () => expect(await seen(one))
 const contents = (app: App) => app.page.locator('.reference').allTextContents();
 
 async function writeNote(app: App, text: string): Promise<void> {
-  app.setClipboard({ formats: { 'text/plain': text } });
+  await app.setClipboard({ formats: { 'text/plain': text } });
   await app.page.keyboard.press('Control+v');
   await expect.poll(() => contents(app)).toContain(text);
 }

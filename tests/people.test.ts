@@ -41,7 +41,7 @@ test('a task on a note reaches a colleague elsewhere, and leads her to the note'
   await elsewhere.page.getByLabel('Desktop notifications').check();
   await elsewhere.page.keyboard.press('Escape');
 
-  there.setClipboard({ formats: { 'text/plain': 'Oak' } });
+  await there.setClipboard({ formats: { 'text/plain': 'Oak' } });
   await there.page.keyboard.press('Control+v');
   await there.page.locator('.reference').click({ button: 'right', position: { x: 8, y: 8 } });
   await there.page.click('#context-mention');

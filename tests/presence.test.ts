@@ -33,7 +33,7 @@ test('a colleague shows by name, pointer and selection, and leads to her view', 
     return app;
   };
   const mara = await open(people[0]!);
-  mara.setClipboard({ formats: { 'text/plain': 'Oak' } });
+  await mara.setClipboard({ formats: { 'text/plain': 'Oak' } });
   await mara.page.keyboard.press('Control+v');
 
   const ilse = await open(people[1]!);

@@ -17,10 +17,14 @@ export function killPrograms(...args: string[]): void {
   }
 }
 
+/** Below those that the system gives to whoever connects to something, and so still free a moment later. */
 export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((listening) => server.once('listening', listening));
-  const { port } = server.address() as { port: number };
+  const port = 20_000 + Math.floor(Math.random() * 12_000);
+  const server = createServer().listen(port, '127.0.0.1');
+  const isFree = await new Promise((resolve) =>
+    server.once('listening', () => resolve(true)).once('error', () => resolve(false)),
+  );
+  if (!isFree) return freePort();
   await new Promise((closed) => server.close(closed));
   return port;
 }

@@ -163,10 +163,10 @@ test('a PDF whose stamp would take all memory on the screen alone is refused in 
 });
 
 test('pictures and texts are pasted, and pictures copied', async () => {
-  app.setClipboard({ formats: { 'text/plain': 'Pick two glazes' } });
+  await app.setClipboard({ formats: { 'text/plain': 'Pick two glazes' } });
   await press('Control+v');
   await expect.poll(() => items().textContent()).toContain('Pick two glazes');
-  app.setClipboard({ formats: { 'image/png': await sharp(path('coast.png')).toBuffer() } });
+  await app.setClipboard({ formats: { 'image/png': await sharp(path('coast.png')).toBuffer() } });
   await press('Control+v');
   await shows(2);
   await press('Control+c');
@@ -175,7 +175,7 @@ test('pictures and texts are pasted, and pictures copied', async () => {
 
 test('a link in a note opens outside the application', async () => {
   app.links.length = 0;
-  app.setClipboard({ formats: { 'text/plain': 'See https://example.com/clay' } });
+  await app.setClipboard({ formats: { 'text/plain': 'See https://example.com/clay' } });
   await press('Control+v');
   await app.page.click('.note a');
   await expect.poll(() => app.links).toEqual(['https://example.com/clay']);

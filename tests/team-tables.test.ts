@@ -156,7 +156,7 @@ test('nobody deletes unasked what a colleague has linked to a record meanwhile',
   const { page } = app;
   await cell(app, 'Light').waitFor();
   await page.click('#board-tab');
-  app.setClipboard({ formats: { 'text/plain': 'Low light' } });
+  await app.setClipboard({ formats: { 'text/plain': 'Low light' } });
   await page.keyboard.press('Control+v');
   const item = page.locator('[data-id]', { hasText: 'Low light' }).first();
   const link = { id: (await item.getAttribute('data-id'))!, kind: 'item' } as const;

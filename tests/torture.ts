@@ -91,7 +91,7 @@ export async function startRun(): Promise<Run> {
 async function write(app: App): Promise<void> {
   // A key that is pressed when the application dies comes to nothing.
   while (app.core.connected) {
-    app.setClipboard({ formats: { 'text/plain': `${++last}` } });
+    await app.setClipboard({ formats: { 'text/plain': `${++last}` } }).catch(() => {});
     await app.page.keyboard.press('Control+v').catch(() => {});
     await wait(Math.random() * 100);
   }

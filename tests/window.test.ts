@@ -30,7 +30,7 @@ describe.runIf(process.platform === 'linux')('on a desktop', () => {
 
   test('moving the board with the middle button pastes nothing', async () => {
     const { page } = app;
-    app.setClipboard({ formats: { 'text/plain': 'Not asked for' } });
+    await app.setClipboard({ formats: { 'text/plain': 'Not asked for' } });
     const camera = () => page.locator('#world').getAttribute('style');
     const before = await camera();
     await desktop.drag(2, { x: x + 900, y: y + 800 }, { x: -200, y: -50 });
