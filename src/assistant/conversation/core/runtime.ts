@@ -1,7 +1,6 @@
-// Answers the assistant's page, and has one request at a time worked on in each conversation.
+// Answers the assistant's page.
 
 import { randomUUID } from 'node:crypto';
-import { spoken } from '../../../core/file-failure.ts';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
 import { pictureForModel } from '../../core/model-pictures.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
@@ -9,20 +8,18 @@ import { valueIn } from '../../native.ts';
 import { Refusal } from '../../refusal.ts';
 import type { UserAnswer } from '../approvals.ts';
 import { type Attachment, jobOf, type Preferences, type StoredConversation } from '../conversation.ts';
-import { errorCopy, type Failure } from '../copy.ts';
 import type { Routes } from '../requests.ts';
 import { boardAttachment } from './board-attachments.ts';
-import { createCalls, requestOf } from './calls.ts';
+import { requestOf } from './calls.ts';
 import { createConnection } from './connection.ts';
-import { asInput, closeCalls, goOnWith, inputOf } from './model-input.ts';
-import { chooseModel } from './models/choose.ts';
+import { asInput, closeCalls, inputOf } from './model-input.ts';
 import { signInToCodex } from './models/codex.ts';
 import { followBoards } from './moved-board.ts';
-import type { ActiveRun, Runtime, RuntimeOptions } from './parts.ts';
+import type { Runtime, RuntimeOptions } from './parts.ts';
 import { createQuestions } from './questions.ts';
+import { createRuns } from './runs.ts';
 import { createShowing } from './showing.ts';
 import { shown } from './shown.ts';
-import { converse } from './turn.ts';
 
 type Handler<Name extends keyof Routes> = (
   owner: string,
@@ -31,105 +28,11 @@ type Handler<Name extends keyof Routes> = (
 
 export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   const { store, tools, native, publish, managed, accounts, videoStore } = options;
-  const active = new Map<string, ActiveRun>();
-  const working = new Set<Promise<void>>();
   const questions = createQuestions(publish);
   const showing = createShowing(publish);
-  const { use, follow } = createCalls(options, showing, questions);
+  const runs = createRuns(options, questions, showing);
+  const { active } = runs;
   const connection = createConnection(options);
-
-  /** Conversations for which a request is being prepared: whoever comes second has to wait, and nothing of his is kept. */
-  const taken = new Set<string>();
-  function take(id: string): void {
-    demand(!active.has(id) && !taken.has(id), 'The assistant is still working on this conversation.');
-    taken.add(id);
-  }
-
-  /** The work goes on behind the answer. */
-  function start(given: Pick<ActiveRun, 'owner' | 'session' | 'requestId'> & Partial<ActiveRun>): void {
-    const { session, owner } = given;
-    taken.delete(session.id);
-    const run: ActiveRun = {
-      id: randomUUID(),
-      started: Date.now(),
-      boardKey: '',
-      board: !given.basic,
-      email: !given.basic,
-      automaticContext: !given.basic,
-      controller: new AbortController(),
-      modelCallSequence: 0,
-      token: randomUUID(),
-      calls: Promise.resolve(),
-      refusedSites: new Set(),
-      follow: (links) => follow(run, links),
-      ...given,
-    };
-    session.pending = { requestId: run.requestId };
-    active.set(session.id, run);
-    publish(owner, 'busy', { id: session.id, busy: true });
-    const end = work(run).finally(() => working.delete(end));
-    working.add(end);
-  }
-
-  async function work(run: ActiveRun): Promise<void> {
-    const { owner, session } = run;
-    try {
-      // Nothing waits for the other: the user does.
-      store.save(owner, session).catch(() => {});
-      const [{ model, via }] = await Promise.all([chooseModel(options, questions, run), run.board && bind(run)]);
-      run.narrow = managed.narrowEnabled && via === 'service' && !run.basic;
-      goOnWith(session, via);
-      await converse(run, model, {
-        ...{ tools, use, speaker: showing.speaker },
-        tell: (_, message) => publish(owner, 'progress', { id: session.id, message }),
-      });
-      delete session.pending;
-    } catch (error) {
-      report(run, error);
-    }
-    // A change that has begun is waited for.
-    await run.calls;
-    await store.save(owner, session).catch((error) => report(run, error));
-    active.delete(session.id);
-    showing.showNow(owner, session);
-    publish(owner, 'busy', { id: session.id, busy: false });
-  }
-
-  /** Whoever asks for something means the board before him. Work that is gone on with may have been about another. */
-  async function bind(run: ActiveRun): Promise<void> {
-    const board = valueIn(await native(run.id, null, 'inspect', { only: 'name' }));
-    const { boardKey, data } = board;
-    const { session } = run;
-    await followBoards(store, run.owner, board);
-    if (!run.continuationOf) session.boardKey = requestOf(run)!.boardKey = boardKey;
-    session.boardKey ||= boardKey;
-    Object.assign(run, { boardKey, boardName: String(data['boardName'] ?? '') });
-    run.boardChangePending = session.boardKey !== boardKey;
-  }
-
-  function report(run: ActiveRun, error: unknown): void {
-    const { status, code, kind } = fields(error) as Failure;
-    const message = spoken(error, 'go on');
-    const { aborted } = run.controller.signal;
-    const pending = !!run.session.pending;
-    const failure = { message, status, ...(aborted ? { kind: 'stopped' } : { code, kind }), pending } as Failure;
-    const request = requestOf(run);
-    if (request) request.outcome = aborted ? 'stopped' : 'failed';
-    showing.write(run, { role: 'error', text: message, presentation: errorCopy(failure) });
-    if (status === 401) publish(run.owner, 'authError', { message, status, ...(code && { code }) });
-  }
-
-  /** The application ended in the middle of it: only where that is said can the user go on. */
-  function reportCut({ id, pending, messages, boardKey }: StoredConversation): void {
-    if (!pending || active.has(id) || messages.at(-1)?.role === 'error') return;
-    const text = 'Quillfen ended before this was done.';
-    const presentation = errorCopy({ message: text, pending: true });
-    const request = messages.find(({ id }) => id === pending.requestId);
-    if (request) request.outcome = 'failed';
-    // One card is enough: the step that was under way has none of its own.
-    for (const step of messages) if (step.status === 'interrupted' && !step.result) step.errorCode = 'STOPPED';
-    messages.push({ id: randomUUID(), ...pending, role: 'error', text, time: Date.now(), boardKey, presentation });
-  }
 
   const attachmentsOf = (owner: string, given: unknown): Promise<Attachment[]> =>
     Promise.all(
@@ -177,7 +80,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     async state(owner) {
       const { sessions, preferences } = await store.load(owner);
       for (const session of sessions) {
-        reportCut(session);
+        runs.reportCut(session);
         // The board that knew of the change has ended with the application.
         const { finished = 0 } = jobOf(session, session.undo?.jobId ?? '') ?? {};
         if (finished < performance.timeOrigin) delete session.undo;
@@ -206,9 +109,9 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       const { text, attachments, basic, asks, email, mode } = body;
       demand(isText(text) && text.trim() !== '', 'Write a message first.');
       const session = await conversation(owner, body);
-      take(session.id);
+      runs.take(session.id);
       const sent = await attachmentsOf(owner, attachments).catch((error) => {
-        taken.delete(session.id);
+        runs.leave(session.id);
         throw error;
       });
       const id = randomUUID();
@@ -228,7 +131,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       session.updated = message.time;
       closeCalls(session);
       inputOf(session).push(asInput(whole));
-      start(run);
+      runs.start(run);
       showing.showNow(owner, session);
       await remember(owner, session);
       return done;
@@ -236,7 +139,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     async resume(owner, body) {
       const session = await conversation(owner, body);
       const requestId = session.pending?.requestId;
-      demand(!!requestId && !active.has(session.id) && !taken.has(session.id), 'There is no unfinished work here.');
+      demand(!!requestId && runs.isFree(session.id), 'There is no unfinished work here.');
       const request = requestOf({ session, requestId });
       demand(!!request, 'There is no unfinished work here.');
       delete request.outcome;
@@ -246,7 +149,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       const basic = request.permissions?.board === false;
       const asks = request.asks === true;
       const email = request.permissions?.email !== false;
-      start({ owner, session, requestId, continuationOf: requestId, basic, asks, email, mode: session.via });
+      runs.start({ owner, session, requestId, continuationOf: requestId, basic, asks, email, mode: session.via });
       return done;
     },
     async stop(owner, body) {
@@ -335,12 +238,9 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       demand(!run.basic, 'This request is for text alone.');
       const call = { call_id: `${run.id}-${requestId}`, name: tool, arguments: JSON.stringify(args) };
       inputOf(run.session).push({ type: 'function_call', ...call });
-      return use(run, call);
+      return runs.use(run, call);
     },
-    async close() {
-      for (const { controller } of active.values()) controller.abort(new Error('Quillfen was closed.'));
-      await Promise.all(working);
-    },
+    close: runs.close,
   };
 }
 
