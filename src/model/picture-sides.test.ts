@@ -25,6 +25,14 @@ test.each([
   expect(pictureSides(bytes.subarray(0, 9))).toBeUndefined();
 });
 
+test('what the decoder of the core may not know has its size, too', async () => {
+  const avif = await picture.clone().avif().toBuffer();
+  const bmp = Buffer.from('BM'.padEnd(26, '\0'));
+  bmp.writeInt32LE(300, 18);
+  bmp.writeInt32LE(-20, 22);
+  expect([avif, bmp].map(pictureSides)).toEqual(Array(2).fill({ w: 300, h: 20 }));
+});
+
 test('a gif is as large as its first frame', async () => {
   const bytes = await picture.clone().gif().toBuffer();
   bytes.writeUInt16LE(1, 6);

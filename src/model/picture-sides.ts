@@ -1,13 +1,13 @@
 // How many pixels a picture has, from its head alone. Some kilobytes can stand for gigabytes of pixels: whoever passes on
 // what others see at once looks before.
 
-import { pictureType } from './picture-type.ts';
+import { anyPictureType } from './picture-type.ts';
 
-/** Undefined for whatever isn't plainly a PNG, JPEG, WebP or GIF. */
+/** Undefined for whatever isn't plainly a picture that browsers show. */
 export function pictureSides(bytes: Uint8Array): { w: number; h: number } | undefined {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   try {
-    switch (pictureType(bytes)) {
+    switch (anyPictureType(bytes)) {
       case 'image/png':
         return { w: view.getUint32(16), h: view.getUint32(20) };
       case 'image/gif':
@@ -16,6 +16,10 @@ export function pictureSides(bytes: Uint8Array): { w: number; h: number } | unde
         return ofWebP(view);
       case 'image/jpeg':
         return ofJpeg(view);
+      case 'image/avif':
+        return ofAvif(view);
+      case 'image/bmp':
+        return ofBmp(view);
       default:
         return undefined;
     }
@@ -71,13 +75,33 @@ function ofWebP(view: DataView) {
   return kind === 0x58 ? { w: long(24), h: long(27) } : undefined;
 }
 
-/** In the first frame, behind parts that all tell their length. */
+/** It may consist of several, each with its own. */
+function ofAvif(view: DataView) {
+  const ispe = 0x69737065;
+  let sides: { w: number; h: number } | undefined;
+  for (let at = 0; at < view.byteLength - 16; at++) {
+    if (view.getUint32(at) !== ispe) continue;
+    const [w, h] = [view.getUint32(at + 8), view.getUint32(at + 12)];
+    if (!sides || w * h > sides.w * sides.h) sides = { w, h };
+  }
+  return sides;
+}
+
+/** One that stands on its head has a negative height. The oldest kind has short numbers. */
+function ofBmp(view: DataView) {
+  if (view.getUint32(14, true) === 12) return { w: view.getUint16(18, true), h: view.getUint16(20, true) };
+  return { w: Math.abs(view.getInt32(18, true)), h: Math.abs(view.getInt32(22, true)) };
+}
+
+/** In the first frame, behind parts that all tell their length, and may be filled up. */
 function ofJpeg(view: DataView) {
-  for (let at = 2; view.getUint8(at) === 0xff; at += 2 + view.getUint16(at + 2)) {
+  let at = 2;
+  while (view.getUint8(at) === 0xff) {
     const mark = view.getUint8(at + 1);
-    if (mark < 0xc0 || (mark >= 0xd0 && mark <= 0xda) || mark === 0xff) return undefined;
+    if (mark < 0xc0 || (mark >= 0xd0 && mark <= 0xda)) return undefined;
     if (mark < 0xd0 && ![0xc4, 0xc8, 0xcc].includes(mark))
       return { w: view.getUint16(at + 7), h: view.getUint16(at + 5) };
+    at += mark === 0xff ? 1 : 2 + view.getUint16(at + 2);
   }
   return undefined;
 }

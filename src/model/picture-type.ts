@@ -7,12 +7,17 @@ const signatures = {
   'image/gif': 'GIF8',
   'image/webp': 'RIFF....WEBP',
 } as const;
+/** Whatever else browsers show. */
+const more = { ...signatures, 'image/avif': '....ftypavi', 'image/bmp': 'BM' } as const;
 
 export type PictureType = keyof typeof signatures;
 
-export function pictureType(bytes: Uint8Array): PictureType | undefined {
-  const types = Object.keys(signatures) as PictureType[];
-  return types.find((type) =>
-    [...signatures[type]].every((sign, place) => sign === '.' || sign.charCodeAt(0) === bytes[place]),
-  );
-}
+const among =
+  <Type extends string>(known: Readonly<Record<Type, string>>) =>
+  (bytes: Uint8Array): Type | undefined =>
+    (Object.keys(known) as Type[]).find((type) =>
+      [...known[type]].every((sign, place) => sign === '.' || sign.charCodeAt(0) === bytes[place]),
+    );
+
+export const pictureType = among(signatures);
+export const anyPictureType = among(more);

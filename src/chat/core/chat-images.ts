@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { readWithin } from '../../core/within.ts';
 import { byteLimit } from '../../model/byte-limit.ts';
 import { pictureSides } from '../../model/picture-sides.ts';
-import { pictureType } from '../../model/picture-type.ts';
+import { anyPictureType } from '../../model/picture-type.ts';
 import type { Clipboard } from '../../platform/host.ts';
 import { isPictureName } from '../naming.ts';
 
@@ -20,7 +20,6 @@ export const [shown, attached] = [
 /** Of pictures that pages get as they are: a few bytes can say that they are gigabytes of pixels. */
 const mostPixels = { shown: 50_000_000, large: 120_000_000 };
 const whole = ['image/gif', 'image/avif', 'image/bmp'];
-const nothing = { width: 0, height: 0, hasAlpha: false };
 
 /** The picture that an attachment holds: as it is, or fitting into a message. */
 export async function preview(answer: Response, isLarge: boolean): Promise<string> {
@@ -56,44 +55,23 @@ export async function pastedUpload<T>(clipboard: Clipboard, run: (files: string[
   }
 }
 
-/**
- * Undefined for what no browser shows. Pictures that move, and those that the decoder doesn't know, stay as they are,
- * and so does everything that is wanted whole.
- */
+/** Undefined for what no browser shows. Those that may move stay as they are, and so does everything that is wanted whole. */
 export async function pictureAddress(
   bytes: Buffer,
   fit?: { width: number; height: number },
 ): Promise<string | undefined> {
-  const type = pictureType(bytes) ?? otherType(bytes);
-  if (!type) return undefined;
+  const type = anyPictureType(bytes);
+  const { w, h } = pictureSides(bytes) ?? { w: 0, h: 0 };
+  if (!type || !w) return undefined;
+  if (!fit || whole.includes(type) || (w <= fit.width && h <= fit.height))
+    return w * h > (fit ? mostPixels.shown : mostPixels.large)
+      ? undefined
+      : `data:${type};base64,${bytes.toString('base64')}`;
   const { sharp, inTurn } = await import('../../media/core/decoder.ts');
   const picture = sharp(bytes);
-  const known = sidesOf(type, bytes) ?? (await picture.metadata().catch(() => nothing));
-  const { width, height, hasAlpha } = known;
-  const isWhole = !fit || whole.includes(type) || (width <= fit.width && height <= fit.height);
-  // The decoder may not know those that move.
-  if (type !== 'image/avif' && !width) return undefined;
-  if (isWhole && width * height > (fit ? mostPixels.shown : mostPixels.large)) return undefined;
-  if (isWhole) return `data:${type};base64,${bytes.toString('base64')}`;
+  const known = await picture.metadata().catch(() => undefined);
+  if (!known) return undefined;
   const small = picture.autoOrient().resize({ ...fit, fit: 'inside' });
-  const still = await inTurn(known, () => (hasAlpha ? small.png() : small.jpeg({ quality: 88 })).toBuffer());
-  return `data:image/${hasAlpha ? 'png' : 'jpeg'};base64,${still.toString('base64')}`;
-}
-
-/** The decoder believes what a GIF says of itself, and reads no BMP. */
-function sidesOf(type: string, bytes: Buffer): typeof nothing | undefined {
-  if (type === 'image/gif') {
-    const { w, h } = pictureSides(bytes) ?? { w: 0, h: 0 };
-    return { ...nothing, width: w, height: h };
-  }
-  if (type !== 'image/bmp') return undefined;
-  // One that stands on its head has a negative height.
-  return bytes.length < 26
-    ? nothing
-    : { ...nothing, width: Math.abs(bytes.readInt32LE(18)), height: Math.abs(bytes.readInt32LE(22)) };
-}
-
-function otherType(bytes: Buffer): 'image/avif' | 'image/bmp' | undefined {
-  if (bytes.toString('latin1', 4, 8) === 'ftyp' && /avi[fs]/.test(bytes.toString('latin1', 8, 32))) return 'image/avif';
-  return bytes.toString('latin1', 0, 2) === 'BM' ? 'image/bmp' : undefined;
+  const still = await inTurn(known, () => (known.hasAlpha ? small.png() : small.jpeg({ quality: 88 })).toBuffer());
+  return `data:image/${known.hasAlpha ? 'png' : 'jpeg'};base64,${still.toString('base64')}`;
 }

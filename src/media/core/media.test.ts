@@ -22,7 +22,12 @@ async function made(name: string): Promise<string> {
 }
 
 test('a page reads registered files in ranges and never more than it may', async () => {
-  const vast = Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\x0dIHDR\0\0\xff\0\0\0\xff\0', 'latin1');
+  const sized = (side: number): Buffer => {
+    const head = Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\x0dIHDR\0\0\0\0\0\0\0\0', 'latin1');
+    head.writeUInt32BE(side, 16);
+    head.writeUInt32BE(side, 20);
+    return head;
+  };
   const media: Record<string, string> = {
     text: (await registerAsset(await file('a.MP4', '0123456789'))).url,
     empty: (await registerAsset(await file('b.png', ''))).url,
@@ -30,7 +35,10 @@ test('a page reads registered files in ranges and never more than it may', async
     folder: (await registerAsset(await made('d.png'))).url,
     elsewhere: 'pelmedia://files/etc/passwd',
     stillOfSmall: `${(await registerAsset(await file('e.png', '0123456789'))).url}?fit=512`,
-    stillOfVast: `${(await registerAsset(await file('f.png', vast))).url}?fit=512`,
+    // It needs none.
+    stillOfPlain: `${(await registerAsset(await file('g.png', sized(2000)))).url}?fit=2560`,
+    stillOfEmpty: `${(await registerAsset(await file('h.png', sized(8000)))).url}?fit=2560`,
+    stillOfVast: `${(await registerAsset(await file('f.png', sized(65_280)))).url}?fit=512`,
   };
   const cases: [medium: string, range: string, status: number, range: string, body: string, method?: string][] = [
     ['text', '', 200, '', '0123456789'],
@@ -54,6 +62,8 @@ test('a page reads registered files in ranges and never more than it may', async
     ['folder', '', 404, '', 'Media not found'],
     ['elsewhere', '', 404, '', 'Missing media'],
     ['stillOfSmall', '', 200, '', '0123456789'],
+    ['stillOfPlain', '', 200, '', String(sized(2000))],
+    ['stillOfEmpty', '', 404, '', 'No still'],
     ['stillOfVast', '', 404, '', 'No still'],
   ];
   for (const [medium, range, status, answered, body, method = 'GET'] of cases) {

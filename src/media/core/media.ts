@@ -5,6 +5,7 @@ import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { byteRange } from '../../bridge/byte-range.ts';
 import { onDrivesOf } from '../../core/drives.ts';
+import { clamp } from '../../model/clamp.ts';
 import type { Rect } from '../../model/scene.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { mimeType } from '../media-types.ts';
@@ -37,10 +38,9 @@ export function pelmedia(stills: Stills, sightOf: (path: string) => Promise<Sigh
       const part = partOf(searchParams.get('part'));
       if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));
       const still = fit && (await stills.of(asset.path, fit, time));
-      // Whoever asks for a still hasn't got the memory for the largest ones.
-      return fit && !still && pixelsOf(asset.large) > mostPixels
-        ? missing('No still')
-        : mediaResponse(still || asset.path, request);
+      // Whoever asks for a still hasn't got the memory for the largest ones, nor for all that a few bytes can stand for.
+      const most = fit && !still ? clamp(64 * (await stat(asset.path)).size, fit ** 2, mostPixels) : Infinity;
+      return pixelsOf(asset.large) > most ? missing('No still') : mediaResponse(still || asset.path, request);
     }).catch(() => missing('Media not found'));
   };
 }
