@@ -112,8 +112,8 @@ export const awayMemory = 70_000_000;
 export const stillBytes = (size: number, { w, h }: Size): number => (size * size * 4 * Math.min(w, h)) / Math.max(w, h);
 
 /**
- * Makes stills smaller until all fit into the memory for them. The first ones keep their size for longest, and none goes below the
- * smallest size: even the largest board has room for that. Answers what is left.
+ * Makes stills smaller until all fit into `stillMemory`. The first ones keep their size for longest, and none goes below
+ * the smallest size: even the largest board has room for that. Answers what is left.
  */
 export function fitStills(wanted: readonly (readonly [{ still: number }, Size])[]): number {
   const least = stillSizes[0];

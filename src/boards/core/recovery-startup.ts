@@ -70,26 +70,27 @@ async function preserveAutosave(profile: string, has: Revisions, name: string): 
   return (await copyWith(profile, has)) ?? preserveRecovery(autosave, recoveryFolder(profile), name);
 }
 
-/** The copy that has all of this already, whichever board it was made of. */
-async function copyWith(profile: string, has: Revisions): Promise<string | undefined> {
+/** The newest copy that has all of this, if what else it has `fits`. */
+async function findCopy(
+  profile: string,
+  has: Revisions,
+  fits: (its: Revisions) => boolean,
+): Promise<string | undefined> {
   for (const { id } of await listRecoveries(profile)) {
     const copy = join(recoveryFolder(profile), id);
     const its = knownFile(copy)?.has ?? {};
-    // Nothing may have been counted yet: then it has to be of the same opening.
-    if (areRelated(its, has) && its['lacks'] === has['lacks'] && lacks(its, has) !== 'work') return copy;
+    if (fits(its) && lacks(its, has) !== 'work') return copy;
   }
   return undefined;
 }
 
-/** The last copy of a board from the time that it was open when it had this, if it has all of it. */
-export async function copyFrom(profile: string, has: Revisions): Promise<string | undefined> {
-  for (const { id } of await listRecoveries(profile)) {
-    const copy = join(recoveryFolder(profile), id);
-    const its = knownFile(copy)?.has ?? {};
-    if (!its['lacks'] && openedAs(its) === openedAs(has) && lacks(its, has) !== 'work') return copy;
-  }
-  return undefined;
-}
+/** Whichever board it was made of. Nothing may have been counted yet: then it has to be of the same opening. */
+const copyWith = (profile: string, has: Revisions): Promise<string | undefined> =>
+  findCopy(profile, has, (its) => areRelated(its, has) && its['lacks'] === has['lacks']);
+
+/** One of the board from the time that it was open when it had this. */
+export const copyFrom = (profile: string, has: Revisions): Promise<string | undefined> =>
+  findCopy(profile, has, (its) => !its['lacks'] && openedAs(its) === openedAs(has));
 
 async function isEmpty(archive: string): Promise<boolean> {
   const file = openSync(archive, 'r');
