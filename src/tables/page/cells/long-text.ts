@@ -8,7 +8,7 @@ import { run } from '../../../page/results.ts';
 import { cellTextLimit, stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
 import { applyCellValue } from '../state/selection.ts';
-import { flushes } from '../state/tables.ts';
+import { flushes, settledInJournal } from '../state/tables.ts';
 import type { Cell, CellKind } from './cell.ts';
 import { leaveByTab } from './leave-by-tab.ts';
 import { editText } from './text-editor.ts';
@@ -29,7 +29,8 @@ export const longtext: CellKind = {
       expand.addEventListener('click', () => expandText(element, cells.get(element)!));
       element.replaceChildren(text, expand);
     }
-    text.textContent = plainValue(stored(cell.row, cell.column.id));
+    // A selected cell would show its lines one below the other.
+    text.textContent = plainValue(stored(cell.row, cell.column.id)).replace(/\s+/g, ' ');
     element.querySelector('button')!.ariaLabel = `Expand ${isolated(cell.column.name)}`;
   },
   edit: editText,
@@ -42,14 +43,12 @@ function expandText(element: HTMLElement, { row, column, isLocked }: Cell): void
   });
   let written = (field.value = plainValue(stored(row, column.id)));
   let timer = 0;
-  let queue: Promise<unknown> = Promise.resolve();
-  const write = (): Promise<unknown> => {
+  const write = (): Promise<void> => {
     clearTimeout(timer);
     const text = field.value;
-    if (isLocked || text === written) return queue;
+    if (!isLocked && text !== written) void run(applyCellValue)(row, column, text);
     written = text;
-    queue = queue.then(run(() => applyCellValue(row, column, text)));
-    return queue;
+    return settledInJournal();
   };
   field.addEventListener('input', () => {
     clearTimeout(timer);
