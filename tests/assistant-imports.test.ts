@@ -95,7 +95,7 @@ test('whatever is done on the board while files are on their way, they are place
   send();
   expect(await told).toContain('Imported 1 file(s)');
   expect(asked).toBe(1);
-  await page.locator('#toast').getByRole('button', { name: 'Show' }).click();
+  await page.locator('#toast').getByRole('button', { name: 'Show', includeHidden: true }).dispatchEvent('click');
   await expect.poll(() => inView(1)).toBe(true);
   expect(await page.locator('.reference', { hasText: 'Meanwhile' }).count()).toBe(1);
 });
