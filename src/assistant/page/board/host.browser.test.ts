@@ -292,6 +292,25 @@ test('tells what has changed, groups around it included', async () => {
   });
 });
 
+test('a record that stays where it was leaves nothing to take back, which would be the user’s last change', async () => {
+  const rows = [{ id: 'r1', values: { name: 'Stair' }, sectionId: 's1' }];
+  const columns = [{ id: 'name', name: 'Name', type: 'text' }];
+  const table = { id: 'shots', name: 'Shots', columns, sections: [{ id: 's1', name: 'One' }], savedViews: [], rows };
+  const localTables = {
+    version: 1,
+    id: 'local-1',
+    revision: 0,
+    tables: [{ table, revision: 0 }],
+    receipts: [],
+    trash: {},
+  };
+  await view.show({ colorLibraryId: crypto.randomUUID(), localTables });
+  const move = { kind: 'table-move-rows', tableId: 'shots', ids: ['r1'], sectionId: 's1' };
+  const answer = await carryOut('first', [move]);
+  expect(answer).toMatchObject({ ok: true });
+  expect((answer as { value: Executed }).value.undoGuard).toBeUndefined();
+});
+
 test('takes back its own last step, and the user’s only if he means that', async () => {
   const undo = { kind: 'command', command: 'undo' };
   const run = await look();

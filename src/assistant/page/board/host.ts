@@ -4,7 +4,7 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { requireEdit, sceneAccess } from '../../../canvas/page/board/access.ts';
 import { busy } from '../../../canvas/page/board/busy.ts';
-import { boardChanged, revision, standing } from '../../../canvas/page/board/edits.ts';
+import { boardChanged, standing } from '../../../canvas/page/board/edits.ts';
 import { undoNow } from '../../../canvas/page/board/history.ts';
 import { boardLeaves, scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { past } from '../../../canvas/page/board/steps.ts';
@@ -19,6 +19,7 @@ import { withSceneIndex } from '../../../model/scene-index.ts';
 import { painted } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
+import { canonicalText } from '../../../tables/changes/canonical-text.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
 import type { Created, Executed, Known, NativeAnswer, NativeRequest } from '../../native.ts';
 import { actionRow, isTransfer } from '../../plan/actions.ts';
@@ -133,7 +134,7 @@ async function execute(record: RunRecord, callId: string, plan: Plan, known?: Kn
   record.results.set(callId, { ok: false, error: unknown, recoverable: true, instruction });
   const key = boardKey();
   const tables = (await assistantTables())?.signature();
-  const before = { board: standing(), frames: groupFrames(), step: past.at(-1), tables, revision };
+  const before = { board: standing(), frames: groupFrames(), step: past.at(-1), tables };
   const earlier = guard?.run === record && guard.step === before.step && isSame(guard.tables, tables) && guard;
   const work = carryOut(plan, record.identity, known, record.since);
   // Files take their time, in which the user opens dialogs of his own.
@@ -145,8 +146,7 @@ async function execute(record: RunRecord, callId: string, plan: Plan, known?: Kn
   const now = await assistantTables();
   const tablesNow = now?.signature();
   const kind = plan.actions.every((action) => actionRow(action.kind).family === 'table') ? 'table' : 'board';
-  const isChanged =
-    kind === 'board' ? step !== before.step : !isSame(tables, tablesNow) || revision !== before.revision;
+  const isChanged = kind === 'board' ? step !== before.step : !isSame(tables, tablesNow);
   if (step && step !== before.step) knownSteps.add(step);
   const value: Executed = {
     executed: true,
@@ -192,7 +192,7 @@ async function takeBack(id: string): Promise<NativeAnswer> {
 
 /** Tables are never changed in place, but may be read again as they were. */
 const isSame = (before: unknown, now: unknown): boolean =>
-  before === now || JSON.stringify(before) === JSON.stringify(now);
+  before === now || canonicalText(before) === canonicalText(now);
 
 /** In milliseconds. */
 const [look, longest] = [50, 5000];
