@@ -3,7 +3,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { FileFilter, Host, HostWindow, Notice } from './host.ts';
 import { fileStore, userSecrets } from './secrets.ts';
 
@@ -109,9 +109,8 @@ export function rehearse(
       },
     },
     clipboard: {
-      // What the test program has copied comes by another line than the key that it presses next, and may be heard after it.
-      read: () => turn().then(() => (formats.size ? [new Map(formats)] : [])),
-      readText: () => turn().then(() => Buffer.from(formats.get('text/plain') ?? '').toString()),
+      read: async () => (formats.size ? [new Map(formats)] : []),
+      readText: async () => Buffer.from(formats.get('text/plain') ?? '').toString(),
       write: async (written) => {
         formats = new Map([...written].map(([type, data]) => [type, Buffer.from(data)]));
         files = [];
@@ -123,7 +122,7 @@ export function rehearse(
         files = [];
         return async () => formats === claimed;
       },
-      readFiles: () => turn().then(() => files),
+      readFiles: async () => files,
       writeFile: async (path) => {
         formats = new Map();
         files = [path];
