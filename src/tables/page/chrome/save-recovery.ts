@@ -9,7 +9,7 @@ import { conflictTexts } from '../../changes/conflict-text.ts';
 import type { Unfit } from '../../changes/parts.ts';
 import { cellText } from '../../values/cell-values.ts';
 import type { Decision } from '../state/save-queue.ts';
-import { retryTables, workspace } from '../state/tables.ts';
+import { isOccupied, retryTables, workspace } from '../state/tables.ts';
 import type { Block } from './block.ts';
 
 export function saveRecovery(): Block {
@@ -85,8 +85,8 @@ async function reviewConflicts(): Promise<void> {
     button(label, async () => {
       dialog.close();
       await retryTables(decision, status.conflicts);
-      // Others have gone on while he read.
-      if (workspace?.status.conflicts.length) await reviewConflicts();
+      // Others have gone on while he read. Whoever writes again by now is asked when he wants to be.
+      if (workspace?.status.conflicts.length && !isOccupied()) await reviewConflicts();
     });
   const apply = decide('Apply my conflicting values', 'mine');
   apply.className = 'primary';

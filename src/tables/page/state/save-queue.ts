@@ -182,7 +182,10 @@ export class SaveQueue {
 
   /** Others were here first, or it is refused. Unless both changed the same value, the rest can be stored unasked. */
   async #goesOn(job: Job): Promise<boolean> {
-    if (!isLate(job) || (job.failureStatus === 409 && ++this.#collisions > mostCollisions)) return false;
+    const isSlower = job.failureStatus === 409 && ++this.#collisions > mostCollisions;
+    // The others will rest, too.
+    if (isSlower) this.isCutOff = true;
+    if (!isLate(job) || isSlower) return false;
     try {
       const { tables } = this.#host;
       if (job.failureStatus === 403) await tables.refresh();

@@ -221,7 +221,8 @@ async function show(
   return true;
 }
 
-const isOccupied = (): boolean => [...occupations].some((isAt) => isAt());
+/** Whether somebody types or chooses. */
+export const isOccupied = (): boolean => [...occupations].some((isAt) => isAt());
 
 const current = (from: TableWorkspace): Promise<WorkspaceState> => from.current();
 

@@ -65,6 +65,14 @@ test('when sending stops, everybody who waits hears it, and a viewer by now keep
   await vi.waitFor(() => expect([cost(service), cost(service, 1)]).toEqual([5, 6]));
 });
 
+test('whoever is slower than all others is told so, and tried again without being asked', async () => {
+  const service = new PlayedService(plan());
+  const { workspace, type } = await open(service);
+  service.refusals.push(...Array.from({ length: 6 }, () => 409));
+  expect([await type(0, 'Cost', 5), workspace.isCutOff, workspace.status.pending]).toEqual([false, true, 1]);
+  expect([await workspace.retry(), cost(service), workspace.isCutOff]).toEqual([true, 5, false]);
+});
+
 test('whoever waits for a change hears of it, also when it was sent while it was being written down', async () => {
   const service = new PlayedService(plan());
   const { workspace, read, computer } = await open(service);
