@@ -306,7 +306,8 @@ test('a record that stays where it was leaves nothing to take back, which would 
   };
   await view.show({ colorLibraryId: crypto.randomUUID(), localTables });
   const move = { kind: 'table-move-rows', tableId: 'shots', ids: ['r1'], sectionId: 's1' };
-  const answer = await carryOut('first', [move]);
+  const known = { conversation: 'moves', looks: {}, first: await tell('moves') };
+  const answer = await carryOut(await look(), [move], undefined, known);
   expect(answer).toMatchObject({ ok: true });
   expect((answer as { value: Executed }).value.undoGuard).toBeUndefined();
 });
