@@ -30,7 +30,7 @@ describe('the parts of a text', () => {
 
   test('a hundred thousand brackets are read in a moment', () => {
     const start = performance.now();
-    for (const text of ['['.repeat(100_000), '[a](http://x'.repeat(10_000), '[a]('.repeat(30_000)]) linkParts(text);
+    for (const text of ['['.repeat(100_000), '[a](http://x'.repeat(100_000), '[a]('.repeat(30_000)]) linkParts(text);
     expect(performance.now() - start).toBeLessThan(1000);
   });
 });

@@ -22,21 +22,30 @@ type FoundLink = { at: number; source: string; label: string; url: string | null
 
 export function* findLinks(text: string): Generator<FoundLink> {
   const begin = /\[|https?:\/\//gi;
-  const markdown = /\[([^\]\r\n]+)\]\((https?:\/\/[^\s)]+)\)/iy;
+  const labelled = /\[([^\]\r\n]+)\]\((?=https?:\/\/[^\s)])/iy;
   const bare = /https?:\/\/[^\s<>]+/iy;
   const labelEnd = /[\]\r\n]/g;
+  const addressEnd = /[\s)]|$/g;
   // No bracket before this place begins a link. Without it, a row of brackets would be read again for each.
   let dull = 0;
+  // Nor is the end of an address looked for twice.
+  let end = -1;
   for (let found = begin.exec(text); found; found = begin.exec(text)) {
     const at = found.index;
     const bracket = found[0] === '[';
     if (bracket && at < dull) continue;
-    const pattern = bracket ? markdown : bare;
+    const pattern = bracket ? labelled : bare;
     pattern.lastIndex = at;
     const link = pattern.exec(text);
-    if (link) {
-      const [source, label = source, address = source] = link;
-      yield { at, source, label, url: safeLink(address), markdown: bracket };
+    const start = pattern.lastIndex;
+    if (link && bracket && end < start) {
+      addressEnd.lastIndex = start;
+      end = addressEnd.exec(text)!.index;
+    }
+    if (link && (!bracket || text[end] === ')')) {
+      const source = bracket ? text.slice(at, end + 1) : link[0];
+      const url = safeLink(bracket ? text.slice(start, end) : source);
+      yield { at, source, label: link[1] ?? source, url, markdown: bracket };
       begin.lastIndex = at + source.length;
     } else if (bracket) {
       labelEnd.lastIndex = at;
