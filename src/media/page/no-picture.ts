@@ -15,11 +15,14 @@ export const lacksPicture = ({ readyState, videoWidth }: HTMLVideoElement): bool
  * its file says before may be a lie.
  */
 export function closeIfHuge(player: HTMLVideoElement): void {
-  player.addEventListener('resize', () => {
+  const look = (): void => {
     if (player.videoWidth * player.videoHeight <= largestMoving) return;
     player.dispatchEvent(new Event('error'));
     closePlayer(player);
-  });
+  };
+  player.addEventListener('resize', look);
+  // It may have shown already.
+  look();
 }
 
 /** Looks at a film that may not be open anywhere. One that can't be read at all says so itself. */

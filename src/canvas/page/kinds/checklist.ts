@@ -150,7 +150,7 @@ function mountChecklist(item: Item, element: HTMLElement, use: ChecklistUse): Fa
     field.oninput = () => {
       const { selectionStart, selectionEnd } = field;
       if (/[\r\n]/.test(field.value)) {
-        field.value = field.value.replace(/\r\n?|\n/g, ' ');
+        field.value = inOneLine(field.value);
         field.setSelectionRange(selectionStart, selectionEnd);
       }
       change((list) => changeRow(list, at(), { text: field.value }), 'at rest');
@@ -245,6 +245,9 @@ type Row = {
   draw(entry: ChecklistRow, place: number, editable: boolean): void;
 };
 
+/** As rows are written here. Others may hold thousands of lines each. */
+const inOneLine = (text: string): string => text.replace(/\r\n?|\n/g, ' ');
+
 function checklistRow(): Row {
   const tick = make('button', { type: 'button', role: 'checkbox' });
   const field = make('textarea', { rows: 1, placeholder: 'List item', spellcheck: false, maxLength: limits.rowText });
@@ -260,7 +263,7 @@ function checklistRow(): Row {
       tick.disabled = !editable;
       field.ariaLabel = label;
       field.readOnly = !editable;
-      fillField(field, text);
+      fillField(field, inOneLine(text));
     },
   };
 }

@@ -93,7 +93,6 @@ function enlarge(plate: HTMLElement, image: HTMLImageElement, at: Point): void {
 function showVideo(player: HTMLVideoElement): void {
   video = player;
   player.ariaLabel = file().name;
-  closeIfHuge(player);
   const ready = (): void => {
     if (player !== video) return;
     take(byId('medium'), { w: player.videoWidth || 16, h: player.videoHeight || 9 });
@@ -110,6 +109,7 @@ function showVideo(player: HTMLVideoElement): void {
   if (player.readyState > 1) showFrame();
   else player.addEventListener('loadeddata', showFrame, { once: true });
   player.addEventListener('error', () => player === video && fail('This video can’t be played here.'));
+  closeIfHuge(player);
 }
 
 async function showPdf(): Promise<void> {
