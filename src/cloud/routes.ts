@@ -139,7 +139,7 @@ export const liveRoutes = {
 
 export const uploadRoutes = {
   /** Further fields belong to the kind. */
-  startUpload: post('/api/media-uploads', 'named')<{
+  startUpload: post('/api/media-uploads')<{
     body: { kind: string; target: string; size: number } & Record<string, unknown>;
     answer: { id: string; partSize: number; inPieces?: boolean };
   }>(),

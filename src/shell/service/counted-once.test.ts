@@ -68,7 +68,7 @@ test('what goes again counts once', async () => {
   await twice(liveRoutes.change, { board, body: { id: 'c', changes: [{ collection: 'items', id: 'oak', create }] } });
   await twice(boardMediaRoutes.declare, { board, body: { id: 'film', name: 'Film', extension: '.mp4', size: 4 } });
   const body = { kind: 'canvas', target: 'film', size: 4 };
-  const { id: upload } = await twice(uploadRoutes.startUpload, { body });
+  const { id: upload } = await ask(mara, uploadRoutes.startUpload, { body });
   const bytes = Buffer.from('film');
   await twice(uploadRoutes.uploadPart, { upload, part: 1, body: bytes });
   await twice(uploadRoutes.uploadPiece, { upload, part: 1, from: 0, body: bytes });
