@@ -66,6 +66,8 @@ async function reviewConflicts(): Promise<void> {
   const { status, catalog } = workspace!;
   const ids = new Set(status.conflicts.flatMap(({ tableId = [] }) => tableId));
   const states = await Promise.all([...ids].map((id) => workspace!.load(id)));
+  // Whoever writes again by now is asked when he wants to be.
+  if (isOccupied()) return;
   const tables = states.flatMap(({ table }) => table ?? []);
   const linked = states.flatMap(({ relatedTables }) => Object.values(relatedTables));
   const records = linked.flatMap((table) =>
@@ -85,8 +87,8 @@ async function reviewConflicts(): Promise<void> {
     button(label, async () => {
       dialog.close();
       await retryTables(decision, status.conflicts);
-      // Others have gone on while he read. Whoever writes again by now is asked when he wants to be.
-      if (workspace?.status.conflicts.length && !isOccupied()) await reviewConflicts();
+      // Others have gone on while he read.
+      if (workspace?.status.conflicts.length) await reviewConflicts();
     });
   const apply = decide('Apply my conflicting values', 'mine');
   apply.className = 'primary';
