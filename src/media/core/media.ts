@@ -34,12 +34,13 @@ export function pelmedia(stills: Stills, sightOf: (path: string) => Promise<Sigh
       if (sight !== 'whole') return pictureResponse(await shownOf(asset.path, sight), 'image/svg+xml');
       const [, w, h] = /^(\d+)x(\d+)$/.exec(searchParams.get('stands') ?? '') ?? [];
       if (w && h) return pictureResponse(await shownOf(asset.path, { w: Number(w), h: Number(h) }), 'image/svg+xml');
-      const [fit, time] = ['fit', 'time'].map((name) => Number(searchParams.get(name)));
+      const [fit = 0, time] = ['fit', 'time'].map((name) => Number(searchParams.get(name)));
       const part = partOf(searchParams.get('part'));
       if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));
       const still = fit && (await stills.of(asset.path, fit, time));
       // Whoever asks for a still hasn't got the memory for the largest ones, nor for all that a few bytes can stand for.
-      const most = fit && !still ? clamp(64 * (await stat(asset.path)).size, fit ** 2, mostPixels) : Infinity;
+      const { size } = fit && !still ? await stat(asset.path) : { size: Infinity };
+      const most = Math.max(size, clamp(64 * size, fit ** 2, mostPixels));
       return pixelsOf(asset.large) > most ? missing('No still') : mediaResponse(still || asset.path, request);
     }).catch(() => missing('Media not found'));
   };
