@@ -67,7 +67,10 @@ const rateOf = (film: number | FilmName): number =>
   typeof film === 'number' ? film : Math.round((films[film].rate[0] / films[film].rate[1]) * 1000) / 1000;
 
 /** The number of the frame that shows, once the player has come to rest. */
-const shownFrame = (): Promise<number> => shownNumber(board.page);
+const shownFrame = async (): Promise<number> => {
+  await board.page.waitForFunction(() => !player.underWay());
+  return shownNumber(board.page);
+};
 
 const press = async (key: string) => {
   await board.page.keyboard.press(key);
@@ -451,10 +454,19 @@ test.each(Object.entries(offBeat))(
       await expect.poll(shownFrame).toBe(frame);
     }
     await board.page.evaluate(() => {
-      const { get, set } = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'currentTime')!;
-      const late = (time: number) => setTimeout(() => set!.call(video, time), 120);
       const video = player.reviewVideo()!;
-      Object.defineProperty(video, 'currentTime', { get: () => get!.call(video), set: late });
+      const own = (name: 'currentTime' | 'seeking') =>
+        Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, name)!;
+      let isLate = false;
+      const set = (time: number): void => {
+        isLate = true;
+        setTimeout(() => {
+          own('currentTime').set!.call(video, time);
+          isLate = false;
+        }, 120);
+      };
+      Object.defineProperty(video, 'currentTime', { get: () => own('currentTime').get!.call(video), set });
+      Object.defineProperty(video, 'seeking', { get: () => isLate || own('seeking').get!.call(video) });
     });
     await pressAtOnce(board.page, ...Array<string>(28).fill('ArrowRight'));
     await board.page.waitForFunction(() => !player.underWay());
