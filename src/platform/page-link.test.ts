@@ -43,3 +43,13 @@ test('a question waits for the page, and fails once the page that was asked is g
   link.end();
   await expect(never).rejects.toThrow('The window has closed.');
 });
+
+test('whoever waits for what a page was sending hears that it has crashed', async () => {
+  const taken: unknown[] = [];
+  const link = new PageLink((_, args) => void taken.push(args[0]));
+  const socket = Object.assign(new EventEmitter(), { OPEN: 1, readyState: 1, send() {}, terminate() {} });
+  link.socket(socket as unknown as WebSocket);
+  socket.emit('message', '[1, "autosave", [null], "board"]');
+  socket.emit('close');
+  await expect(taken[0]).rejects.toThrow('The page has closed.');
+});

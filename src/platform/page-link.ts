@@ -37,9 +37,7 @@ export class PageLink {
   socket(socket: Line): void {
     this.#socket?.terminate();
     this.#socket = socket;
-    for (const body of this.#bodies.values()) body.settle(new Error('The page has loaded again.'));
-    this.#bodies.clear();
-    this.#leaveUnanswered('The page has loaded again.');
+    this.#leave('The page has loaded again.');
     for (const message of this.#early.splice(0)) sendMessage(socket, message);
     for (const question of this.#questions.values()) question.isSent = true;
     socket.on('message', (data) => {
@@ -50,7 +48,7 @@ export class PageLink {
     socket.on('close', () => {
       if (this.#socket !== socket) return;
       this.#socket = undefined;
-      this.#leaveUnanswered('The page has closed.');
+      this.#leave('The page has closed.');
     });
   }
 
@@ -80,15 +78,16 @@ export class PageLink {
     else question?.reject(new Error(error));
   }
 
-  #leaveUnanswered(why: string, all = false): void {
+  /** The page that was there is gone. A save that waits for the rest of its board would hold up all that come after it. */
+  #leave(why: string, all = false): void {
+    for (const body of this.#bodies.values()) body.settle(new Error(why));
+    this.#bodies.clear();
     for (const [id, { isSent }] of this.#questions) if (isSent || all) this.answered([id, null, why]);
   }
 
   end(): void {
     this.#socket?.terminate();
-    this.#leaveUnanswered('The window has closed.', true);
-    for (const body of this.#bodies.values()) body.settle(new Error('The window has closed.'));
-    this.#bodies.clear();
+    this.#leave('The window has closed.', true);
   }
 
   async #answer(socket: Line, [id, channel, args, body]: ToCore): Promise<void> {
