@@ -226,8 +226,8 @@ export class LiveMedia {
     const { id, name, extension, size } = meta;
     const own = findAsset(id);
     if (own && (await isIntact(own)) && (await hasSize(own.path, size))) {
-      // It may have been unpacked for an earlier board, and would go with that.
-      adoptAsset({ ...own });
+      // It may have been unpacked for an earlier board, and would go with that. By now, this one may have left itself.
+      if (findAsset(id) === own) adoptAsset({ ...own });
       return true;
     }
     for (const folder of this.#options.folders) {
