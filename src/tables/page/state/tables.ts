@@ -480,7 +480,7 @@ async function move(from: OpenTables, direction: 'undo' | 'redo'): Promise<void>
 export async function retryTables(...decision: Parameters<TableWorkspace['retry']>): Promise<void> {
   const from = openTables();
   await from.workspace.retry(...decision);
-  await show(from, newest, !decision.length);
+  await show(from, newest, true);
   if (from === open && !from.workspace.status.pending && from.untold.has(state?.table?.id ?? '')) toldStored();
 }
 
