@@ -23,7 +23,8 @@ function shareOfEach(): number {
   return share;
 }
 
-function linesOf({ text = '', ...record }: Item | Annotation): number {
+function linesOf(record: Item | Annotation): number {
+  const { text = '' } = record;
   let lines = (text.length * letter) / (('w' in record ? record.w : record.textWidth) ?? Number.POSITIVE_INFINITY);
   for (let at = 0; lines <= most && at >= 0; lines++) at = text.indexOf('\n', at + 1);
   return lines;
