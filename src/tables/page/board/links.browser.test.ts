@@ -12,12 +12,14 @@ declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
 declare const notation: typeof import('../../../../tests/notation.ts');
 declare const show: typeof import('./show.ts');
 declare const panel: typeof import('../panel.ts');
+declare const allTables: typeof import('../state/all-tables.ts');
 declare const tableView: typeof import('../state/view.ts');
 
 const tables = await openTables({
   boardSelection: '../src/canvas/page/board/selection.ts',
   show: '../src/tables/page/board/show.ts',
   panel: '../src/tables/page/panel.ts',
+  allTables: '../src/tables/page/state/all-tables.ts',
   tableView: '../src/tables/page/state/view.ts',
 });
 const { page, board } = tables;
@@ -85,6 +87,17 @@ test('a copy belongs to the same records', async () => {
   await expect.poll(count).toBe(1);
   await page.keyboard.press('Control+Shift+z');
   await expect.poll(count).toBe(2);
+});
+
+test('what is changed in tables when another board has come stays out of that board', async () => {
+  await open('a300,300');
+  const tablesThere = await page.evaluate(async () => {
+    const read = await allTables.allTables();
+    boardScene.replaceScene(notation.scene('b300,300'), 'Next');
+    await allTables.collectionChange((copy) => ({ ...copy, name: 'Changed' }), read);
+    return boardScene.scene.localTables;
+  });
+  expect(tablesThere).toBeUndefined();
 });
 
 test('records are linked from the menu of an object', async () => {

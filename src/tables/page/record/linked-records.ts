@@ -43,8 +43,9 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
   const create = async (name: string): Promise<void> => {
     if (!target) throw new Error('Wait for records to load.');
     if (!isHere()) throw new Error('Table changed. Reopen the picker.');
+    const from = getWorkspace();
     const here = copyTable(table()) as StoredTable;
-    const there = targetTable && targetTable !== home ? (await getWorkspace().load(targetTable)).table : here;
+    const there = targetTable && targetTable !== home ? (await from.load(targetTable)).table : here;
     if (!there) throw new Error('Choose a target table.');
     if (there.rows.length >= rowLimit) throw new Error(fullTable);
     const record = here.rows.find(({ id }) => id === row.id);
@@ -56,7 +57,7 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
     if (primary!.type === 'formula') made.primaryCell = { mode: 'text' };
     there.rows.push(made);
     record.values[column.id] = most === 1 ? [id] : [...new Set([...linkedIds(record, column), id])];
-    if (!(await saveAll([here, there]))) throw notStored('Record was not saved.');
+    if (!(await saveAll(from, [here, there]))) throw notStored('Record was not saved.');
     await load();
   };
 

@@ -32,6 +32,6 @@ export async function collectionChange(transform: (copy: StoredTable) => Table, 
     const next = transform(copyTable(table) as StoredTable) as StoredTable;
     return same(next, table) ? [] : [next];
   });
-  if (changed.length && !(await saveAll(changed)) && !from.status.pending)
+  if (changed.length && !(await saveAll(from, changed)) && !from.status.pending)
     throw new Error(from.reason || 'Table links were not saved.');
 }

@@ -416,13 +416,12 @@ async function store(next: StoredTable, from: OpenTables): Promise<boolean> {
   return isStored;
 }
 
-/** As `save`, for changed copies of several tables, in one step. */
-export async function saveAll(changed: readonly StoredTable[]): Promise<boolean> {
-  const from = openTables();
-  const { completion } = await from.workspace.commit(new Map(changed.map((each) => [each.id, each])));
-  await show(from, current);
+/** As `save`, for changed copies of several tables, in one step. Another board may have come since they were read `from` there. */
+export async function saveAll(from: TableWorkspace, changed: readonly StoredTable[]): Promise<boolean> {
+  const { completion } = await from.commit(new Map(changed.map((each) => [each.id, each])));
+  if (from === workspace) await show(open!, current);
   const isStored = await completion;
-  await show(from, current, isStored);
+  if (from === workspace) await show(open!, current, isStored);
   return isStored;
 }
 
