@@ -86,7 +86,7 @@ export function demandEditRoom({ store, files, now }: Service, account: string, 
 type Row = Omit<Upload, 'fields'> & { kind: string; fields: string; answer: string | null };
 
 export function answerUploads(service: Service, kinds: Readonly<Record<string, UploadKind>>): Handler[] {
-  const { store, files, now } = service;
+  const { store, files, now, newId } = service;
   /** Uploads that are being finished: the application asks again when an answer is late. */
   const finishing = new Map<string, Promise<Record<string, unknown>>>();
 
@@ -155,20 +155,20 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
   }
 
   return [
-    on(uploadRoutes.startUpload, member, async ({ account, body, newId: id }) => {
+    on(uploadRoutes.startUpload, member, async ({ account, body }) => {
       const fields = await body(longestStart);
       const { kind, target, size } = fields;
       if (!isText(kind) || !Object.hasOwn(kinds, kind) || !isText(target, 100) || !isWithin(size, 0, largestFile))
         throw new Refusal(400, 'The online service can’t take this file.');
-      const upload = { id, account: account.id, target, size, fields };
+      const upload = { id: newId(), account: account.id, target, size, fields };
       kinds[kind]!.check(upload);
       demandShare(service, account.id, size, kinds[kind]!.held ? service.held(account.id) : 0);
       const path = files.path('uploads', upload.id);
       mkdirSync(dirname(path), { recursive: true });
       // Without a pause: what begins at the same moment counts as well.
-      writeFileSync(path, '', { flag: 'a' });
+      writeFileSync(path, '');
       store.run(
-        'INSERT OR IGNORE INTO uploads VALUES (?, ?, ?, ?, ?, ?, ?, NULL)',
+        'INSERT INTO uploads VALUES (?, ?, ?, ?, ?, ?, ?, NULL)',
         ...[upload.id, account.id, kind, target, size, JSON.stringify(fields), now()],
       );
       const tooMany = store.all<{ id: string }>(

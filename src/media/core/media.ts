@@ -38,10 +38,12 @@ export function pelmedia(stills: Stills, sightOf: (path: string) => Promise<Sigh
       const part = partOf(searchParams.get('part'));
       if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));
       const still = fit && (await stills.of(asset.path, fit, time));
-      // Whoever asks for a still hasn't got the memory for the largest ones, nor for all that a few bytes can stand for.
-      const { size } = fit && !still ? await stat(asset.path) : { size: Infinity };
-      const most = Math.max(size, clamp(64 * size, fit ** 2, mostPixels));
-      return pixelsOf(asset.large) > most ? missing('No still') : mediaResponse(still || asset.path, request);
+      if (fit && !still) {
+        // Whoever asks for one hasn't got the memory for the largest pictures, nor for all that a few bytes can stand for.
+        const { size } = await stat(asset.path);
+        if (pixelsOf(asset.large) > Math.max(size, clamp(64 * size, fit ** 2, mostPixels))) return missing('No still');
+      }
+      return mediaResponse(still || asset.path, request);
     }).catch(() => missing('Media not found'));
   };
 }
