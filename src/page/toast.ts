@@ -3,11 +3,20 @@
 import { openList } from './announcement.ts';
 import { make } from './elements.ts';
 
-/** Bars at the bottom of the window that messages and panels stand clear of. */
-export const bottomBars = openList<() => HTMLElement | null>();
-
 let timer = 0;
 let place: ResizeObserver | undefined;
+
+const bars = openList<() => HTMLElement | null>();
+
+/** Bars at the bottom of the window that messages and panels stand clear of, also of those that come later. */
+export const bottomBars: typeof bars = {
+  ...bars,
+  add(bar) {
+    const element = bar();
+    if (element) place?.observe(element);
+    return bars.add(bar);
+  },
+};
 
 /** A way on from what the message says. */
 type Lead = { label: string; go(): void };

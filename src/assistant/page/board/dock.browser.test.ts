@@ -121,6 +121,17 @@ test('the bar shows what the page tells of itself, in colours that can be read',
   await expect.poll(status).toBe('Sort the');
 });
 
+test('a message that shows already makes way for the bar', async () => {
+  await page.evaluate(() => {
+    dock.unmountAssistant();
+    notices.toast('Saved. '.repeat(20));
+  });
+  const below = () => page.evaluate(() => parseFloat(document.getElementById('toast')!.style.bottom));
+  await expect.poll(below).toBe(24);
+  await page.evaluate(() => dock.mountAssistant());
+  await expect.poll(below).toBeGreaterThan(64);
+});
+
 test('it opens, and makes way for the board', async () => {
   const { say, heard } = await conversation();
   await say('ready');
