@@ -47,10 +47,11 @@ test('a page that crashes gives its board back, or begins with an empty one that
   devtools.send('Page.crash').catch(() => {});
   await app.answerBox('Start empty');
   const before = await noteIn();
+  const { saved } = run;
   const port = await debuggingPort(join(app.profile, 'browser'));
   const page = await attach(port);
   await page.run(() => document.getElementById('paste')?.click());
-  await until(() => run.saved > before);
+  await until(() => run.saved > saved);
   expect(await noteIn()).toBe(before);
   page.send('Page.crash').catch(() => {});
   await app.answerBox('Restore board');
