@@ -5,6 +5,9 @@ import { make } from './elements.ts';
 export const labelled = (label: string, field: HTMLElement): HTMLLabelElement =>
   make('label', {}, make('span', {}, label), field);
 
+export const ticked = (label: string, box: HTMLInputElement): HTMLLabelElement =>
+  make('label', { className: 'tick' }, box, label);
+
 export type Choice = readonly [value: string, label: string, color?: string | undefined];
 
 /** A list to choose one from. Long names are cut. */

@@ -3,7 +3,7 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { labelled, selectOf } from '../chrome/inputs.ts';
+import { labelled, selectOf } from '../../../page/inputs.ts';
 import { needsCloud } from '../state/local-store.ts';
 import { isLocked, place, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';

@@ -3,11 +3,11 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { type Choice, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
 import { toast } from '../../../page/toast.ts';
 import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
 import type { Column, Table } from '../../table.ts';
 import { refusalOf } from '../chrome/form.ts';
-import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
 import { needsCloud } from '../state/local-store.ts';
 import { getWorkspace, mutate, place, refresh, state, table } from '../state/tables.ts';
 import { askTeam } from './ask-team.ts';

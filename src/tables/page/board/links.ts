@@ -10,6 +10,7 @@ import { isPaused, resumed } from '../../../cloud/page/paused.ts';
 import { live as hosted } from '../../../hosting/page/hosted-board.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { ticked } from '../../../page/inputs.ts';
 import { run } from '../../../page/results.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import type { StoredTable } from '../../changes/requests.ts';
@@ -19,7 +20,6 @@ import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
 import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
 import { openForm } from '../chrome/form.ts';
-import { ticked } from '../chrome/inputs.ts';
 import { searchList } from '../record/search-list.ts';
 import { allTables, collectionChange } from '../state/all-tables.ts';
 import { isLocked, mutate, prepare, refresh, state, table } from '../state/tables.ts';
@@ -132,7 +132,7 @@ function askToDelete(): Promise<boolean> {
   const dialog = openDialog(
     'This asset is linked to your table',
     make('p', {}, text),
-    make('label', { className: 'project-tick' }, quiet, "Don't show this again"),
+    ticked("Don't show this again", quiet),
     make('footer', {}, cancel, button('Delete', go, { className: 'danger' })),
   );
   // Enter, pressed at once, declines.

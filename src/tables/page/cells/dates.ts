@@ -2,9 +2,9 @@
 
 import { dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
+import { labelled } from '../../../page/inputs.ts';
 import { type Range, stored } from '../../table.ts';
 import { FieldFault, openForm } from '../chrome/form.ts';
-import { labelled } from '../chrome/inputs.ts';
 import { writeCell } from '../state/selection.ts';
 import type { CellKind } from './cell.ts';
 import { dateText, rangeText } from './drawn-text.ts';

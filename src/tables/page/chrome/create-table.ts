@@ -1,9 +1,9 @@
 // Asks for the name of a new table.
 
 import { make } from '../../../page/elements.ts';
+import { labelled } from '../../../page/inputs.ts';
 import { createTable } from '../state/tables.ts';
 import { openForm } from './form.ts';
-import { labelled } from './inputs.ts';
 
 let dialog: HTMLDialogElement | undefined;
 

@@ -2,10 +2,10 @@
 
 import { confirmDialog } from '../../../chrome/page/dialogs.ts';
 import { make } from '../../../page/elements.ts';
+import { labelled } from '../../../page/inputs.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
 import { isLocked, load, mutate, table, workspace } from '../state/tables.ts';
 import { openForm } from './form.ts';
-import { labelled } from './inputs.ts';
 
 export const timeZone = (): MenuEntry => ({
   label: 'Table timezone…',

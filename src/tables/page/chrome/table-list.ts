@@ -4,6 +4,7 @@ import { isolated } from '../../../model/isolated.ts';
 import { button, signButton } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { labelled } from '../../../page/inputs.ts';
 import { run } from '../../../page/results.ts';
 import type { CatalogEntry } from '../../changes/catalog.ts';
 import { copyTable } from '../../table.ts';
@@ -11,7 +12,6 @@ import { getWorkspace, isLocked, refresh, selectTable, state } from '../state/ta
 import type { Block } from './block.ts';
 import { createTableDialog } from './create-table.ts';
 import { openForm } from './form.ts';
-import { labelled } from './inputs.ts';
 
 const dragged = 'application/x-quillfen-table';
 

@@ -4,11 +4,11 @@ import { isolated } from '../../../model/isolated.ts';
 import { button, signButton } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { ticked } from '../../../page/inputs.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { optionTypes } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
 import { FieldFault } from '../chrome/form.ts';
-import { ticked } from '../chrome/inputs.ts';
 import type { Settings } from './settings.ts';
 
 const palette = ['#a9d98b', '#8dbce9', '#e7c982', '#c9a1e5', '#e49eaa'];

@@ -2,10 +2,10 @@
 
 import { pathOf } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
+import { type Choice, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
 import { holds } from '../../field-types.ts';
 import { aggregates, type Column, linkedIds } from '../../table.ts';
 import { FieldFault } from '../chrome/form.ts';
-import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
 import { place, state, table } from '../state/tables.ts';
 import type { FieldKind } from './field-types.ts';
 import type { Settings } from './settings.ts';

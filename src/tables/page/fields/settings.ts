@@ -2,9 +2,9 @@
 // their own.
 
 import { make } from '../../../page/elements.ts';
+import { labelled, selectOf, ticked } from '../../../page/inputs.ts';
 import { type Column, numberFormats } from '../../table.ts';
 import { FieldFault } from '../chrome/form.ts';
-import { labelled, selectOf, ticked } from '../chrome/inputs.ts';
 import type { FieldKind, Preset } from './field-types.ts';
 
 /** A part of the field editor that only some types have. */

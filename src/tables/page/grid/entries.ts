@@ -1,12 +1,12 @@
 // What the table's menu offers for the grid.
 
 import { make } from '../../../page/elements.ts';
+import { labelled } from '../../../page/inputs.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { typedValue } from '../cells/typed-value.ts';
 import { openForm } from '../chrome/form.ts';
-import { labelled } from '../chrome/inputs.ts';
 import { endRange, isEditable, selectedCells, selectRows, setCells } from '../state/selection.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { showAllRecords, view } from '../state/view.ts';

@@ -2,8 +2,8 @@
 
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { ticked } from '../../../page/inputs.ts';
 import type { Block } from '../chrome/block.ts';
-import { ticked } from '../chrome/inputs.ts';
 import { toolButton } from '../chrome/tool-button.ts';
 import { table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';

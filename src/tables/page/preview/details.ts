@@ -1,7 +1,7 @@
 // What opens at the side of the preview: one task's details, and the sample calendars.
 
 import { make } from '../../../page/elements.ts';
-import { labelled, selectOf, ticked } from '../chrome/inputs.ts';
+import { labelled, selectOf, ticked } from '../../../page/inputs.ts';
 import type { Preview } from './preview.ts';
 import { calendars, editTask, people, priorities, projects, statuses, type Task, workTypes } from './sample.ts';
 import { button } from './views.ts';

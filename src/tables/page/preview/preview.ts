@@ -2,9 +2,9 @@
 // this dialog.
 
 import { make } from '../../../page/elements.ts';
+import { selectOf } from '../../../page/inputs.ts';
 import { laterStyle } from '../../../page/later.ts';
 import { keep, kept } from '../../../page/storage.ts';
-import { selectOf } from '../chrome/inputs.ts';
 import { calendarConnections, taskDetails } from './details.ts';
 import {
   addTask,

@@ -4,6 +4,7 @@
 import { isolated } from '../../../model/isolated.ts';
 import { dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
+import { labelled } from '../../../page/inputs.ts';
 import { holds } from '../../field-types.ts';
 import { type Column, type Range, stored, type Value } from '../../table.ts';
 import { dateRange, instant, localTimestamp, zonedInstant } from '../../values/dates.ts';
@@ -11,7 +12,6 @@ import type { CellKind } from '../cells/cell.ts';
 import { display } from '../cells/display.ts';
 import { drawOpener } from '../cells/opener.ts';
 import { FieldFault, openForm } from '../chrome/form.ts';
-import { labelled } from '../chrome/inputs.ts';
 import { writeCell } from '../state/selection.ts';
 import { table } from '../state/tables.ts';
 

@@ -3,13 +3,13 @@
 import { isolated } from '../../../model/isolated.ts';
 import { type DateField, dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
+import { type Choice, fillSelect, labelled, ticked } from '../../../page/inputs.ts';
 import { holds } from '../../field-types.ts';
 import { type Column, cellTextLimit, type Link, type Range, type Value } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { isList, plainValue } from '../../values/values.ts';
 import { optionColor } from '../cells/choices.ts';
 import { typedValue, writtenValue } from '../cells/typed-value.ts';
-import { type Choice, fillSelect, labelled, ticked } from '../chrome/inputs.ts';
 import { pasteWritten } from '../grid/clipboard.ts';
 import { personName, state, table } from '../state/tables.ts';
 import { type DateTimeFields, dateTimeFields } from './date-time.ts';

@@ -55,7 +55,7 @@ export function chooseObjects(id: string): void {
   const objects = boardObjects().map(({ link, name, type }) => {
     const box = make('input', { type: 'checkbox', checked: links.some((other) => isSameLink(other, link)) });
     const text = make('span', { dir: 'auto' }, `${isolated(name)} · ${type}`);
-    return { link, name, box, element: make('label', { className: 'project-tick' }, box, text) };
+    return { link, name, box, element: make('label', { className: 'tick' }, box, text) };
   });
   const save = (): void => {
     const isListed = (link: BoardLink): boolean => objects.some((object) => isSameLink(object.link, link));

@@ -4,6 +4,7 @@
 import { isolated } from '../../../model/isolated.ts';
 import { button } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
+import { fillSelect } from '../../../page/inputs.ts';
 import { run } from '../../../page/results.ts';
 import { holds, readonlyTypes } from '../../field-types.ts';
 import { notesPreview } from '../../records/review-notes.ts';
@@ -12,7 +13,6 @@ import { plainValue } from '../../values/values.ts';
 import { boardItem, itemName, linkedObjects, notesOf, objectName } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';
 import { display } from '../cells/display.ts';
-import { fillSelect } from '../chrome/inputs.ts';
 import { nameMode } from '../fields/name-builder.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { isLocked, table } from '../state/tables.ts';

@@ -1,10 +1,10 @@
 // Puts records into a section, or into a new one.
 
 import { make } from '../../../page/elements.ts';
+import { labelled, selectOf } from '../../../page/inputs.ts';
 import { putSection } from '../../records/sections.ts';
 import type { Row, Section } from '../../table.ts';
 import { FieldFault, openForm } from '../chrome/form.ts';
-import { labelled, selectOf } from '../chrome/inputs.ts';
 import { selectRows } from '../state/selection.ts';
 import { mutate, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';

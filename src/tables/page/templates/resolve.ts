@@ -3,11 +3,11 @@
 import { isolated, pathOf } from '../../../model/isolated.ts';
 import { closedWith } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { type Choice, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
 import { isShared, linkTargets, type TableTemplate, withTargets } from '../../changes/templates.ts';
 import { holds } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
 import { openForm } from '../chrome/form.ts';
-import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
 import { state, table } from '../state/tables.ts';
 
 type Fields = readonly Pick<Column, 'id' | 'name' | 'type' | 'targetTable' | 'targetBoard'>[];

@@ -3,12 +3,12 @@
 import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { labelled, selectOf } from '../../../page/inputs.ts';
 import { toast } from '../../../page/toast.ts';
 import { type TableTemplate, withPrimary } from '../../changes/templates.ts';
 import type { Column } from '../../table.ts';
 import type { TableEntry } from '../chrome/block.ts';
 import { openForm } from '../chrome/form.ts';
-import { labelled, selectOf } from '../chrome/inputs.ts';
 import { getWorkspace, isLocked, mutate, saveStatus, state, table } from '../state/tables.ts';
 import { applyView } from '../state/view.ts';
 import { readTemplates, saveTemplate } from './library.ts';

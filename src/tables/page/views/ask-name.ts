@@ -1,8 +1,8 @@
 // A dialog that asks for one name.
 
 import { make } from '../../../page/elements.ts';
+import { labelled } from '../../../page/inputs.ts';
 import { atOnce, openForm } from '../chrome/form.ts';
-import { labelled } from '../chrome/inputs.ts';
 
 type Question = {
   readonly title: string;

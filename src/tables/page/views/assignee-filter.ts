@@ -2,9 +2,9 @@
 
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { ticked } from '../../../page/inputs.ts';
 import { holds } from '../../field-types.ts';
 import type { Block } from '../chrome/block.ts';
-import { ticked } from '../chrome/inputs.ts';
 import { state, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { openPopover } from './popover.ts';

@@ -1,11 +1,11 @@
 // One value for a field of many records.
 
 import { make } from '../../../page/elements.ts';
+import { labelled, selectOf } from '../../../page/inputs.ts';
 import { counted } from '../../../text/counted.ts';
 import { holds, ownTypes, readonlyTypes } from '../../field-types.ts';
 import type { Row, Value } from '../../table.ts';
 import { openForm } from '../chrome/form.ts';
-import { labelled, selectOf } from '../chrome/inputs.ts';
 import { type FieldInput, fieldInput } from '../record/field-inputs.ts';
 import { mutate, table } from '../state/tables.ts';
 

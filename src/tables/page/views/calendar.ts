@@ -4,6 +4,7 @@ import { isolated } from '../../../model/isolated.ts';
 import { dateField } from '../../../page/date-field.ts';
 import { button, cancelButton, openDialog, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { labelled } from '../../../page/inputs.ts';
 import { run } from '../../../page/results.ts';
 import { endTypes } from '../../field-types.ts';
 import type { Row } from '../../table.ts';
@@ -12,7 +13,6 @@ import { type CalendarSegment, calendarSegments } from '../../views/calendar-seg
 import { localDate, shiftDay } from '../../views/schedule.ts';
 import type { TableView } from '../chrome/block.ts';
 import { openForm } from '../chrome/form.ts';
-import { labelled } from '../chrome/inputs.ts';
 import { cancelMove, startMove, type Target } from '../grid/moving.ts';
 import { openRecord } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';

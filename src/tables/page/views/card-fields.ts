@@ -1,9 +1,9 @@
 // What cards show of their records.
 
 import { make } from '../../../page/elements.ts';
+import { ticked } from '../../../page/inputs.ts';
 import { cardFields } from '../../views/lanes.ts';
 import { openForm } from '../chrome/form.ts';
-import { ticked } from '../chrome/inputs.ts';
 import { table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 

@@ -6,6 +6,7 @@ import { calendarFor } from '../../../page/date-field.ts';
 import { button, confirmByEnter, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { selectOf, ticked } from '../../../page/inputs.ts';
 import { typedDate, typedNumber, writtenDate, writtenNumber } from '../../../page/typed.ts';
 import { folded } from '../../../text/folded.ts';
 import { holds, scheduleTypes } from '../../field-types.ts';
@@ -25,7 +26,6 @@ import {
 } from '../../views/filter-conditions.ts';
 import type { ViewFilter } from '../../views/view-config.ts';
 import { yesOrNo } from '../cells/drawn-text.ts';
-import { selectOf, ticked } from '../chrome/inputs.ts';
 import { toolButton } from '../chrome/tool-button.ts';
 import { place, state, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';

@@ -2,11 +2,11 @@
 
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { type Choice, labelled, selectOf } from '../../../page/inputs.ts';
 import { groupableTypes } from '../../field-types.ts';
 import { type Column, sectionLimit } from '../../table.ts';
 import type { ViewOptions } from '../../views/view-config.ts';
 import type { Block } from '../chrome/block.ts';
-import { type Choice, labelled, selectOf } from '../chrome/inputs.ts';
 import { toolButton } from '../chrome/tool-button.ts';
 import { askForSection } from '../sections/move-records.ts';
 import { askNewSection } from '../sections/section-dialogs.ts';

@@ -5,12 +5,12 @@ import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog, signButton } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { labelled, selectOf, ticked } from '../../../page/inputs.ts';
 import type { SavedView } from '../../table.ts';
 import { storedViews, viewLimit, visibleViews } from '../../views/saved-views.ts';
 import { effectiveView, normalizedViewConfig } from '../../views/view-config.ts';
 import type { Block } from '../chrome/block.ts';
 import { atOnce, openForm, refusalOf } from '../chrome/form.ts';
-import { labelled, selectOf, ticked } from '../chrome/inputs.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';
 import { activeViewId, applyView, captureView, showAllRecords, view } from '../state/view.ts';
 

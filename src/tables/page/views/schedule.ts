@@ -2,13 +2,13 @@
 
 import { dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
+import type { Choice } from '../../../page/inputs.ts';
 import { run } from '../../../page/results.ts';
 import { endTypes, scheduleTypes } from '../../field-types.ts';
 import type { Column, Row } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
 import { type DayRange, localDate, rowDates, scheduleValues, shiftDates } from '../../views/schedule.ts';
 import type { Block } from '../chrome/block.ts';
-import type { Choice } from '../chrome/inputs.ts';
 import { mutate, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { listSetting, settingsLine } from './settings.ts';

@@ -1,8 +1,8 @@
 // The line of settings under the tools, which every view but the grid has.
 
 import { make } from '../../../page/elements.ts';
+import { type Choice, fillSelect, selectOf } from '../../../page/inputs.ts';
 import type { Block } from '../chrome/block.ts';
-import { type Choice, fillSelect, selectOf } from '../chrome/inputs.ts';
 
 type ListSetting = {
   readonly label: string;
