@@ -112,6 +112,8 @@ test('closed by its own button, the conversation’s window gives back what wait
   await app!.page.evaluate((id) => board.openLinkedBoard(id), lamps.id);
   await expect.poll(() => own.textContent('#scene')).toBe('Lamps');
   await own.fill('#prompt', 'Thinner still');
+  // Playwright would let the page go at once where nobody listens. The application is to answer.
+  own.on('dialog', () => {});
   await own.close({ runBeforeUnload: true });
   await expect.poll(() => conversation.locator('#prompt').inputValue()).toBe('Thinner still');
   await expect.poll(() => conversation.locator('.attachment').allInnerTexts()).toEqual(['rail.md']);
