@@ -3,20 +3,11 @@
 import { openList } from './announcement.ts';
 import { make } from './elements.ts';
 
+/** Bars at the bottom of the window that messages and panels stand clear of. */
+export const bottomBars = openList<() => HTMLElement | null>();
+
 let timer = 0;
 let place: ResizeObserver | undefined;
-
-const bars = openList<() => HTMLElement | null>();
-
-/** Bars at the bottom of the window that messages and panels stand clear of, also of those that come later. */
-export const bottomBars: typeof bars = {
-  ...bars,
-  add(bar) {
-    const element = bar();
-    if (element) place?.observe(element);
-    return bars.add(bar);
-  },
-};
 
 /** A way on from what the message says. */
 type Lead = { label: string; go(): void };
@@ -48,10 +39,14 @@ export function toast(message: string, error = false, lead?: Lead): void {
   timer = window.setTimeout(end, error || lead ? 7500 : 3500);
   place?.disconnect();
   // Called at once, and when a bar comes while the message shows.
-  place = new ResizeObserver(() => {
-    element.style.bottom = `${clearance(element.getBoundingClientRect(), 24, 12)}px`;
-  });
+  place = new ResizeObserver(clearBars);
   for (const each of [element, ...[...bottomBars].map((bar) => bar())]) if (each) place.observe(each);
+}
+
+/** Puts the message above the bars; for whoever has moved one. */
+export function clearBars(): void {
+  const element = document.getElementById('toast');
+  if (element && !element.hidden) element.style.bottom = `${clearance(element.getBoundingClientRect(), 24, 12)}px`;
 }
 
 /** How far above the window's edge something ends that keeps this gap to the bars below it. */

@@ -4,7 +4,7 @@ import { observeChatClearance } from '../../../chat/page/panel/width.ts';
 import { clamp } from '../../../model/clamp.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { bottomBars } from '../../../page/toast.ts';
+import { bottomBars, clearBars } from '../../../page/toast.ts';
 
 /** What is around it, in pixels of the window. */
 export type Around = {
@@ -90,6 +90,7 @@ export function keepClear(dock: HTMLElement): () => void {
       dock.style.setProperty('--assistant-safe-right', `${place.right}px`);
       dock.style.setProperty('--assistant-table-bottom', `${place.bottom}px`);
       dock.classList.toggle('is-constrained', place.isConstrained);
+      clearBars();
     },
   };
   const soon = (): void => nextFrame(work);

@@ -129,7 +129,16 @@ test('a message that shows already makes way for the bar', async () => {
   const below = () => page.evaluate(() => parseFloat(document.getElementById('toast')!.style.bottom));
   await expect.poll(below).toBe(24);
   await page.evaluate(() => dock.mountAssistant());
-  await expect.poll(below).toBeGreaterThan(64);
+  await expect.poll(below).toBe(76);
+  // As in a table, where the bar stands higher.
+  await page.evaluate(() => {
+    const bar = Object.assign(document.createElement('div'), { id: 'bar' });
+    bar.style.cssText = 'position: fixed; bottom: 0; left: 0; width: 100%; height: 90px';
+    document.body.append(bar);
+    notices.bottomBars.add(() => document.getElementById('bar'));
+  });
+  await expect.poll(below).toBe(158);
+  await page.evaluate(() => document.getElementById('bar')!.remove());
 });
 
 test('it opens, and makes way for the board', async () => {
