@@ -111,7 +111,7 @@ const left = new Map<string, OpenTables>();
 export const table = (): StoredTable => state!.table!;
 
 /** This record of the open table as it is by now, or as it was before somebody deleted it. */
-export const rowNow = (row: Row): Row => table().rows.find(({ id }) => id === row.id) ?? row;
+export const rowNow = (row: Row): Row => state?.table?.rows.find(({ id }) => id === row.id) ?? row;
 
 /** A load or an undo is under way: nothing can be changed. */
 export const isBusy = (): boolean => !!open && (open.status === 'reading' || open.status === 'stepping');
