@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { writeBoard } from '../src/boards/core/board-text.ts';
 import { CloudScenes, type RecoveryChoice, type RecoveryQuestion } from '../src/cloud/core/cloud-scenes.ts';
 import type { LiveBoard } from '../src/cloud/core/live-board.ts';
-import { type LiveBoards, liveBoards } from '../src/cloud/core/live-boards.ts';
+import { liveBoards } from '../src/cloud/core/live-boards.ts';
 import { heard, type Live, type LiveEvent, merged, opened, unsent } from '../src/cloud/live.ts';
 import { accepted } from '../src/model/accepted.ts';
 import { type Change, reversal, type Shared, shared } from '../src/model/changes.ts';
@@ -19,7 +19,7 @@ export class LiveMember {
   readonly api: TestMember;
   readonly profile: string;
   readonly #id: string;
-  #boards: LiveBoards | undefined;
+  #boards: ReturnType<typeof liveBoards> | undefined;
   #core: LiveBoard | undefined;
   #live!: Live;
   #past: Change[][] = [];

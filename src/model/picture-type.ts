@@ -10,8 +10,6 @@ const signatures = {
 /** Whatever else browsers show. */
 const more = { ...signatures, 'image/avif': '....ftypavi', 'image/bmp': 'BM' } as const;
 
-export type PictureType = keyof typeof signatures;
-
 const among =
   <Type extends string>(known: Readonly<Record<Type, string>>) =>
   (bytes: Uint8Array): Type | undefined =>

@@ -75,6 +75,5 @@ export const noteUntold = (profile: string, isUntold: boolean): Promise<void> =>
 export async function hasUnnamed(profile: string): Promise<boolean> {
   // Right after a start, the copy may still be on its way there.
   await writesDone();
-  const isUntold = succeeds(access(untoldFile(profile)));
-  return last !== null || (await isUntold);
+  return last !== null || succeeds(access(untoldFile(profile)));
 }

@@ -47,8 +47,6 @@ export type LiveBoardsOptions = {
 /** `live` is there for a board that is edited live, and has to be started once the canvas shows it. */
 export type OpenedTeamBoard = OpenedBoard & { live?: LiveBoard };
 
-export type LiveBoards = ReturnType<typeof liveBoards>;
-
 export function liveBoards(options: LiveBoardsOptions) {
   const { scenes, mediaFolder, accountId, earlierAccounts, tell, keepBefore, keepForUser } = options;
   const { api, directory: cache } = scenes.options;

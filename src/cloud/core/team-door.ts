@@ -13,8 +13,6 @@ const toBoard =
   'This invitation is to a board on somebody’s computer. Paste it on your canvas, in the File menu under “Share board…”.';
 const notFromHere = 'This link only opens on the computer that made it. Ask for one with https:// in front.';
 
-export type TeamDoor = ReturnType<typeof teamDoor>;
-
 export function teamDoor(cloudFetch: CloudFetch, address: ChosenAddress) {
   /** The link that led here, until somebody has signed in. With the code of an invitation, that one signs up. */
   let followed: { invited?: string | undefined } | undefined;

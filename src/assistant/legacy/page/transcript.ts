@@ -17,8 +17,6 @@ export type TranscriptOptions = {
   onError(error: unknown): void;
 };
 
-export type Transcript = ReturnType<typeof transcriptView>;
-
 export function transcriptView({ id, log, prompt, includeBoard, onError }: TranscriptOptions) {
   let before: number | null = null;
   let timer = 0;

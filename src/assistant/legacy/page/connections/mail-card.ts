@@ -6,8 +6,6 @@ import type { AssistantFailure } from '../../../failure.ts';
 import type { Strip } from './card.ts';
 import { note, type SourceCard, sourceCard } from './source-card.ts';
 
-export type MailCard = ReturnType<typeof mailCard>;
-
 export function mailCard(strip: Strip) {
   let isUsed = false;
   const use = make('input', { type: 'checkbox', ariaLabel: 'Use email for this request' });
