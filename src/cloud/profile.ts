@@ -1,5 +1,7 @@
 // People as others see them: their colour on boards, and the networks of their links, which are kept as one JSON text.
 
+import { fields, isText, readJson } from '../model/reading.ts';
+
 const colors = ['#70c7ed', '#d5a2fc', '#eea875', '#8bd3a8'] as const;
 
 export const colorOf = (userId: string): string =>
@@ -21,14 +23,10 @@ export type Network = (typeof networks)[number];
 
 /** Older profiles have a single address in place of the record. */
 export function readSocials(text: string): Partial<Record<Network, string>> {
-  let links: unknown;
-  try {
-    links = JSON.parse(text);
-  } catch {
-    return text ? { Website: text } : {};
-  }
-  const record = Object(links) as Record<string, unknown>;
+  const links = readJson(text);
+  if (links === undefined) return text ? { Website: text } : {};
+  const record = fields(links);
   return Object.fromEntries(
-    networks.flatMap((name) => (typeof record[name] === 'string' && record[name] ? [[name, record[name]]] : [])),
+    networks.flatMap((name) => (isText(record[name]) && record[name] ? [[name, record[name]]] : [])),
   );
 }

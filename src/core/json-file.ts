@@ -2,16 +2,12 @@
 
 import { randomUUID } from 'node:crypto';
 import { readFile, rename, writeFile } from 'node:fs/promises';
+import { readJson } from '../model/reading.ts';
 import { discard, onDrivesOf } from './drives.ts';
 
 /** The file's value; null when it is missing, unreadable or not JSON. */
-export async function metadata(file: string): Promise<unknown> {
-  try {
-    return JSON.parse(await readFile(file, 'utf8'));
-  } catch {
-    return null;
-  }
-}
+export const metadata = async (file: string): Promise<unknown> =>
+  readJson(await readFile(file, 'utf8').catch(() => undefined)) ?? null;
 
 export const writeMetadata = (file: string, value: unknown): Promise<void> =>
   replaceFile(file, JSON.stringify(value, null, 2));

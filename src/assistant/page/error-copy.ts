@@ -7,5 +7,5 @@ export function appendError(element: HTMLElement, { text, details }: ErrorCopy):
   element.replaceChildren(text);
   if (!details) return;
   const summary = make('summary', {}, 'Technical details');
-  element.append(make('details', { className: 'technical-details folds' }, summary, make('pre', {}, details)));
+  element.append(make('details', { className: 'technical-details folds muted' }, summary, make('pre', {}, details)));
 }

@@ -66,8 +66,8 @@ function drawTile({ key, person, isMe, isScreen }: Shown): void {
   const { element, video, face, label } = tile;
   const isMuted = !person.microphone;
   const name = `${isolated(person.name || 'Teammate')}${isMe ? ' (you)' : ''}`;
-  write(label, `${name}${isScreen ? ' · screen' : isMuted ? ' · muted' : ''}`);
-  write(face, initials(person.name) || '?');
+  update(label, { textContent: `${name}${isScreen ? ' · screen' : isMuted ? ' · muted' : ''}` });
+  update(face, { textContent: initials(person.name) || '?' });
   Object.assign(element.dataset, {
     me: String(isMe),
     microphone: isMuted ? 'off' : 'on',
@@ -114,8 +114,4 @@ function drawSounds(others: readonly Person[]): void {
     player.remove();
     players.delete(key);
   }
-}
-
-function write(element: HTMLElement, text: string): void {
-  update(element, { textContent: text });
 }

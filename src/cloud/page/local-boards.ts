@@ -28,7 +28,7 @@ function card(localBoards: LocalBoards, { id, name, updatedAt }: LocalBoard, hin
   const button = make(
     'button',
     { type: 'button' },
-    make('strong', { title: name, dir: 'auto' }, name),
+    make('strong', { className: 'one-line', title: name, dir: 'auto' }, name),
     make('small', {}, saved),
   );
   button.onclick = async () => {

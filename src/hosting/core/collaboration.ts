@@ -27,7 +27,15 @@ import { validateScene } from '../../model/scene-validation.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { network, throughTunnel } from '../../platform/network.ts';
 import type { HostedBoard, HostingActions, HostingEvent } from '../requests.ts';
-import { type BoardView, type HostMessage, hostEnds, hostRoutes, type Member, type StoredMedium } from '../wire.ts';
+import {
+  type BoardView,
+  type HostMessage,
+  hostEnds,
+  hostRoutes,
+  isId,
+  type Member,
+  type StoredMedium,
+} from '../wire.ts';
 import { hostApi, unreachable } from './host-api.ts';
 import { HostedMedia } from './hosted-media.ts';
 import { address, readInvitation, writeInvitation } from './invitation.ts';
@@ -233,7 +241,7 @@ export class Collaboration {
   unsent = (): string[] => (this.#end.signal.aborted ? [] : (this.#media?.leaving() ?? []));
 
   retry(id: Data<'retry'>): true {
-    this.#media?.retry(id);
+    this.#media?.arriving.retry(id);
     return true;
   }
 
@@ -243,7 +251,7 @@ export class Collaboration {
   }
 
   look(ids: Data<'look'>): true {
-    this.#media?.look(ids);
+    this.#media?.arriving.look(ids);
     return true;
   }
 
@@ -282,7 +290,7 @@ export class Collaboration {
       this.left = replaceFile(this.#base, JSON.stringify({ board, scene, revision, has: allOf(openBoard()) })).catch(
         console.error,
       );
-    this.#media?.stop();
+    this.#media?.arriving.stop();
     this.#socket = this.session = this.#member = this.#board = this.#media = this.#run = undefined;
     this.#isHeard = this.#isFull = false;
     clearTimeout(this.#later);
@@ -314,13 +322,14 @@ export class Collaboration {
     const cache = join(this.#options.profile, 'shared-cache');
     this.session = session;
     const tell = (assets: Asset[]): void => this.#options.emit({ type: 'media', assets });
-    this.#media = new HostedMedia({ cache, api: this.#api, signal: this.#end.signal, tell });
     try {
+      const { board } = session;
+      this.#media = new HostedMedia({ cache, board, api: this.#api, signal: this.#end.signal, tell });
       // First of all: an invitation counts once, so whoever fails to get the board must be able to come back for it.
       await this.#keep(session);
-      const board = await (line ? line((attempt) => this.#listen(session, attempt)) : this.#listen(session));
-      this.#media.start();
-      return { ...board, hosting: session.hosting };
+      const begun = await (line ? line((attempt) => this.#listen(session, attempt)) : this.#listen(session));
+      this.#media.arriving.start();
+      return { ...begun, hosting: session.hosting };
     } catch (error) {
       if (this.session === session) this.leave();
       throw error;
@@ -334,8 +343,9 @@ export class Collaboration {
 
   async #take(view: BoardView & { member: Member }): Promise<Omit<HostedBoard, 'hosting'>> {
     const { id, name, revision, member } = view;
+    if (!isId(id) || id !== this.session!.board) throw new Error('Invalid shared board ID.');
     const scene = shared(readValues(validateScene(view.scene)));
-    const assets = await this.#media!.take(id, scene.items, view.assets);
+    const assets = await this.#media!.take(scene.items, view.assets);
     this.#member = member;
     this.#board = scene;
     this.#revision = revision;
@@ -401,7 +411,7 @@ export class Collaboration {
             if (!event || !isCurrent()) return;
             this.#options.emit(event);
             // Also what nobody looks at here: the host may be gone tomorrow.
-            if (event.type === 'snapshot') this.#media?.start();
+            if (event.type === 'snapshot') this.#media?.arriving.start();
           } catch (error) {
             if (!hasBegun) {
               reject(error instanceof SyntaxError ? new Error('The host could not complete this request.') : error);
@@ -445,7 +455,7 @@ export class Collaboration {
         if (session.hosting) await this.revive();
         const { revision, scene, assets } = await this.#listen(session);
         this.#options.emit({ type: 'snapshot', revision, scene, assets });
-        this.#media?.resume();
+        this.#media?.arriving.resume();
         return;
       } catch (error) {
         if (signal.aborted) return;
@@ -505,7 +515,6 @@ export class Collaboration {
     const assets = [...named].every(media.isShared)
       ? [...named].flatMap((id) => publicAsset(id) ?? [])
       : await media.take(
-          this.#member!.board,
           next.board.items,
           (await this.storage()).filter(({ id }) => named.has(id)),
         );

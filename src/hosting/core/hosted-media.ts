@@ -23,6 +23,7 @@ import { type HostedMedium, hostRoutes, isHostable, isId, largestMedium, mediumP
 type Options = {
   /** All that ever came from hosts lies here, by boards. */
   cache: string;
+  board: string;
   api: Api;
   signal: AbortSignal;
   /** Hears of media whose state has changed. */
@@ -49,7 +50,8 @@ export class HostedMedia {
   /** Those that the host has, with the size of each. */
   readonly #held = new Map<string, number | undefined>();
   readonly #leaving = new Set<string>();
-  #arriving: LiveMedia | undefined;
+  /** Those that come from the host. Nothing is fetched before its `start`. */
+  readonly arriving: LiveMedia;
   /** One after the other; pictures pass films. */
   readonly #pictures = pLimit(1);
   readonly #films = pLimit(1);
@@ -59,36 +61,34 @@ export class HostedMedia {
   readonly #pace = new Pace();
 
   constructor(options: Options) {
+    const { cache, board, api, tell } = options;
     this.#options = options;
+    this.arriving = new LiveMedia({
+      folders: [join(cache, board)],
+      read: (medium, options) => askBytes(api, hostRoutes.medium, { medium }, options),
+      tell,
+      onProgress() {},
+    });
   }
 
   /** Does the host have it, and is it here or on its way? */
-  isShared = (id: string): boolean => this.#held.has(id) && (!!findAsset(id) || !!this.#arriving?.isHeld(id));
+  isShared = (id: string): boolean => this.#held.has(id) && (!!findAsset(id) || this.arriving.isHeld(id));
 
-  /** Takes note of what the host has. Answers what the page has to know; nothing is fetched before `start`. */
+  /** Takes note of what the host has. Answers what the page has to know. */
   async take(
-    board: string,
     items: readonly Pick<Item, 'type' | 'name' | 'assetId'>[],
     media: readonly HostedMedium[],
   ): Promise<Asset[]> {
-    if (!isId(board)) throw new Error('Invalid shared board ID.');
     const used = new Set(items.flatMap(({ type, assetId }) => (type === 'note' ? [] : assetId)));
     for (const { id, extension, size } of media) {
       if (!isId(id) || !isHostable(extension) || !isWithin(size, 0, largestMedium))
         throw new Error('Invalid shared media metadata.');
       this.#held.set(id, size);
     }
-    const { cache, api, tell } = this.#options;
-    this.#arriving ??= new LiveMedia({
-      folders: [join(cache, board)],
-      read: (medium, options) => askBytes(api, hostRoutes.medium, { medium }, options),
-      tell,
-      onProgress() {},
-    });
     // Nothing else of what hosts tell: a medium that is told otherwise would begin anew.
     const plain = media.map(({ id, name, extension, size }) => ({ id, name: String(name), extension, size }));
     const assets = plain.filter(({ id }) => used.has(id));
-    return this.#arriving.take({ assets }, items);
+    return this.arriving.take({ assets }, items);
   }
 
   /** Is this file of the user's what the host has by that id? */
@@ -97,17 +97,6 @@ export class HostedMedia {
     const size = this.#held.get(id);
     return !!asset && size !== undefined && hasSize(asset.path, size);
   }
-
-  /** Fetches what this computer lacks. */
-  start(): void {
-    this.#arriving?.start();
-  }
-
-  /** The line is there again. */
-  resume = (): void => this.#arriving?.resume();
-  retry = (id: string): void => this.#arriving?.retry(id);
-  look = (ids: readonly string[]): void => this.#arriving?.look(ids);
-  stop = (): void => this.#arriving?.stop();
 
   /** Resolves when the host has the medium. Fails only if it can't be sent at all: it waits for the line. */
   async bring(id: string): Promise<void> {

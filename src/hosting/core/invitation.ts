@@ -1,7 +1,7 @@
 // Invitations are texts that people send each other: where the host is, and the secret that lets one person in.
 
 import { readTeamLink } from '../../cloud/team-link.ts';
-import { fields } from '../../model/reading.ts';
+import { fields, readJson } from '../../model/reading.ts';
 
 const mark = 'PN1.';
 const loopback = ['127.0.0.1', 'localhost', '[::1]'];
@@ -26,12 +26,7 @@ export function readInvitation(code: unknown): Invitation {
     throw new Error(
       'This invitation is to a team. Paste it on Home, which opens by the Quillfen icon at the top left.',
     );
-  let read: unknown;
-  try {
-    read = text.startsWith(mark) && JSON.parse(Buffer.from(text.slice(mark.length), 'base64url').toString());
-  } catch {
-    read = undefined;
-  }
+  const read = text.startsWith(mark) && readJson(Buffer.from(text.slice(mark.length), 'base64url').toString());
   if (typeof read !== 'object' || !read) throw new Error('Paste a Quillfen invitation.');
   const { server, invite } = fields(read);
   return { server: address(server), invite: String(invite) };

@@ -25,8 +25,7 @@ export const linkButtons = (profile: Profile): HTMLElement[] =>
 export function socialFields(socials: string): { element: HTMLElement; text(): string } {
   const links = readSocials(socials);
   const fields = networks.map((name) => {
-    const input = make('input', { type: 'url', maxLength: 220, placeholder: 'https://' });
-    input.value = links[name] ?? '';
+    const input = make('input', { type: 'url', maxLength: 220, placeholder: 'https://', value: links[name] ?? '' });
     return { name, input };
   });
   const element = make(

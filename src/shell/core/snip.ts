@@ -10,6 +10,7 @@ import { registerAsset } from '../../media/core/assets.ts';
 import type { ImportResult } from '../../media/incoming.ts';
 import type { Rect, Size } from '../../model/scene.ts';
 import type { Display, Host, HostWindow } from '../../platform/host.ts';
+import { withResolvers } from '../../platform/with-resolvers.ts';
 import { snipBridge } from '../snip-bridge.ts';
 import { pixelCrop } from '../snip-geometry.ts';
 
@@ -49,7 +50,8 @@ export function setupSnipping(host: SnipHost, cacheDir: string): (board: HostWin
 
   return async (board) => {
     if (current) throw new Error('A screen snip is already in progress.');
-    const snip = newSnip();
+    const { promise: selected, resolve: end } = withResolvers<Selection | null>();
+    const snip: Snip = { overlays: [], end, selected };
     current = snip;
     const wasVisible = board.isVisible();
     let selection: Selection | null;
@@ -77,12 +79,6 @@ function unavailable(): never {
   throw new Error('Capture window unavailable.');
 }
 
-function newSnip(): Snip {
-  let end: Snip['end'] = () => {};
-  const selected = new Promise<Selection | null>((resolve) => (end = resolve));
-  return { overlays: [], end, selected };
-}
-
 async function select({ open, screen }: SnipHost, snip: Snip): Promise<Selection | null> {
   const displays = await screen.displays();
   const captures = await Promise.race([captureScreens(screen, displays), snip.selected.then(() => null)]);
@@ -104,8 +100,7 @@ async function select({ open, screen }: SnipHost, snip: Snip): Promise<Selection
         inTaskbar: false,
         bridge: { name: 'snip', members: snipBridge },
       });
-      let paint = () => {};
-      const painted = new Promise<void>((resolve) => (paint = resolve));
+      const { promise: painted, resolve: paint } = withResolvers<void>();
       snip.overlays.push({ window, capture, paint, painted });
       window.on('closed', () => snip.end(null));
       // Some systems keep a new window off the edges of the screen, and the browser makes one that fills it exactly

@@ -30,7 +30,7 @@ export function filePreview(files: readonly ImportPreview[]): HTMLElement {
   const rows = files.map(({ name, source, reviewReason }) => {
     const text = name || 'Project file';
     const mark = make('span', { className: 'assistant-file-mark', ariaHidden: 'true' }, markOf(text));
-    const title = make('span', { className: 'assistant-file-name', dir: 'auto' }, titleOf(text));
+    const title = make('span', { className: 'one-line', dir: 'auto' }, titleOf(text));
     const row = make('div', { className: 'assistant-file', title: source || name }, mark, title);
     if (reviewReason) row.append(make('small', {}, `Review needed: ${reviewReason}`));
     return row;

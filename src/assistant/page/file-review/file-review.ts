@@ -10,7 +10,8 @@ byId('files').append(
     const known = size ? `${Math.round(size / 1_048_576)} MB` : 'Size unknown';
     const why = reason || 'Large original; a smaller review download was not identified.';
     const details = make('small', {}, `${known} · ${why}`, ...(source ? [make('br'), source] : []));
-    return make('label', { className: 'review-file' }, boxes[at]!, make('strong', {}, name || 'Project file'), details);
+    const title = make('strong', { className: 'one-line' }, name || 'Project file');
+    return make('label', { className: 'review-file' }, boxes[at]!, title, details);
   }),
 );
 byId('skip').addEventListener('click', () => answer([]));

@@ -22,8 +22,7 @@ export function attachmentStrip(): Strip {
   const tags = new Map<string, { element: HTMLElement; shown: Attachment }>();
   const files = make('div', { className: 'bc-files' });
   const scroller = (name: IconName, label: string, by: number): HTMLElement => {
-    const button = iconButton(make('button', { type: 'button' }), name, label)!;
-    button.classList.add('small');
+    const button = iconButton(make('button', { type: 'button', className: 'small' }), name, label)!;
     button.addEventListener('click', () => files.scrollBy({ left: by, behavior: 'smooth' }));
     return button;
   };

@@ -84,8 +84,7 @@ function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose, { isPl
     for (const button of categories) button.classList.toggle('current', button.ariaLabel === current);
   };
   grid.element.addEventListener('scroll', markCategory, { passive: true });
-  const leave = iconButton(make('button', { type: 'button' }), 'close', 'Close emoji picker')!;
-  leave.addEventListener('click', () => close());
+  const leave = iconButton(make('button', { type: 'button', onclick: () => close() }), 'close', 'Close emoji picker')!;
 
   const tones = list.tones.map((name, at) => {
     const label = `Skin tone: ${name}`;

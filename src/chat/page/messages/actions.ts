@@ -15,8 +15,7 @@ export function installActions(feed: HTMLElement, rowOf: (element: HTMLElement) 
   let shown: MessageRow | undefined;
 
   const button = (icon: IconName, label: string, press: (row: MessageRow) => void): HTMLElement => {
-    const element = iconButton(make('button', { type: 'button' }), icon, label)!;
-    element.classList.add('small');
+    const element = iconButton(make('button', { type: 'button', className: 'small' }), icon, label)!;
     element.addEventListener('click', () => shown && press(shown));
     return element;
   };

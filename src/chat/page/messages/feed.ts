@@ -69,8 +69,7 @@ export function messageFeed(): Feed {
   };
   const list = messageList(false, paintLatest);
   const replies = messageList(true, () => {});
-  const close = iconButton(make('button', { type: 'button' }), 'close', 'Close thread')!;
-  close.classList.add('small');
+  const close = iconButton(make('button', { type: 'button', className: 'small' }), 'close', 'Close thread')!;
   const area = make('section', { className: 'bc-thread', ariaLabel: 'Thread' });
   area.append(make('header', {}, make('span', {}, 'Thread'), close), replies.element);
   const element = make('section', { className: 'bc-feed' });

@@ -34,12 +34,8 @@ export function header(panel: HTMLElement, close: () => void): HTMLElement {
       ...bells,
     );
   if (place === 'board') panelLayout(panel, head, 'chat');
-  if (place !== 'window') {
-    const button = iconButton(make('button', { type: 'button' }), 'close', 'Close chat')!;
-    button.classList.add('bc-close');
-    button.addEventListener('click', close);
-    head.append(button);
-  }
+  const leave = make('button', { type: 'button', className: 'bc-close', onclick: close });
+  if (place !== 'window') head.append(iconButton(leave, 'close', 'Close chat')!);
 
   const draw = (): void => {
     kind.textContent = kindOf(context?.kind);
