@@ -1,5 +1,6 @@
 // Up and down in the stacking order, for several at once: they pass the others and never each other.
 
+import { idsOf } from '../model/ids.ts';
 import { type Direction, normalizeLayers, shiftItems } from '../model/layers.ts';
 import type { Item, Layer, Scene } from '../model/scene.ts';
 import { listsBy } from '../model/scene-index.ts';
@@ -12,11 +13,7 @@ export function stepSelection(scene: Scene, selected: ReadonlySet<string>, direc
   normalizeLayers(scene);
   const { moving, carried } = wholeLayers(scene, selected);
   const rest = scene.items.filter(({ id, layerId }) => selected.has(id) && !carried.has(layerId!));
-  shiftItems(
-    scene,
-    rest.map(({ id }) => id),
-    direction,
-  );
+  shiftItems(scene, idsOf(rest), direction);
 
   stackLayers(scene, moving, direction, 'step');
 }

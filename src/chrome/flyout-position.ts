@@ -3,13 +3,7 @@
 import { clamp } from '../model/clamp.ts';
 
 /** A box in window pixels. */
-type Box = {
-  readonly left: number;
-  readonly right: number;
-  readonly top: number;
-  readonly width: number;
-  readonly height: number;
-};
+type Box = Readonly<Record<'left' | 'right' | 'top' | 'width' | 'height', number>>;
 
 const margin = 8;
 

@@ -4,19 +4,7 @@
 import { channels, fromChannels, luminance } from '../model/colors.ts';
 import { type ColorMode, isDark } from './color-modes.ts';
 
-type Base = {
-  canvas: string;
-  panel: string;
-  field: string;
-  border: string;
-  text: string;
-  muted: string;
-  grid: string;
-  accent: string;
-  pop: string;
-};
-
-const bases: Readonly<Record<ColorMode, Base>> = {
+const bases = {
   light: {
     canvas: '#F2F4F7',
     panel: '#FFFFFF',
@@ -61,7 +49,7 @@ const bases: Readonly<Record<ColorMode, Base>> = {
     accent: '#E07A50',
     pop: '#A6C7B8',
   },
-};
+} satisfies Readonly<Record<ColorMode, unknown>>;
 
 const fixedLight = {
   '--vq-color-danger': '#C4302B',

@@ -3,6 +3,7 @@
 
 import { clamp } from './clamp.ts';
 import { shifted } from './drawings.ts';
+import { idsOf } from './ids.ts';
 import {
   bounds,
   children,
@@ -58,10 +59,12 @@ export const layoutUnits = (scene: Records, ids: Ids, groupIds: Ids = []): Unit[
     const [group] = groups;
     if (!group || groups.length > 1 || members(scene, group.id).length !== chosen.size)
       return selectionUnits(scene, chosen, idsOf(groups));
-    return selectionUnits(scene, idsOf(sceneIndex(scene).directItems.get(group.id)), idsOf(children(scene, group.id)));
+    return selectionUnits(
+      scene,
+      idsOf(sceneIndex(scene).directItems.get(group.id) ?? []),
+      idsOf(children(scene, group.id)),
+    );
   });
-
-const idsOf = (records: readonly { id: string }[] = []): string[] => records.map((record) => record.id);
 
 export function moveUnit(scene: Scene, unit: Unit, dx: number, dy: number): void {
   if (!dx && !dy) return;

@@ -6,6 +6,7 @@ import { idsOf, placesOf } from './ids.ts';
 import { hasNewWords, mergedFields } from './merging.ts';
 import { moves } from './moves.ts';
 import { type Collection, collections, type Scene } from './scene.ts';
+import { listsBy } from './scene-index.ts';
 import { isShared, own, type Shared, same, sameFields, shared } from './shared.ts';
 
 export { type Applied, apply, type Change, mediaIn, mostChanges, type Shared, shared };
@@ -92,8 +93,9 @@ export const exactly = (before: Shared, after: Shared): Change[] => [
  * nobody has touched it since.
  */
 export function forOthers(before: Shared, after: Shared, isUndo = false): Change[] {
-  let drawn: ReadonlyMap<unknown, readonly string[]> | undefined;
-  const drawings = (id: string): readonly string[] => (drawn ??= drawingsOn(before)).get(id) ?? [];
+  let drawn: ReadonlyMap<unknown, readonly Fields[]> | undefined;
+  const drawings = (id: string): readonly string[] =>
+    idsOf((drawn ??= listsBy(before.annotations, ({ parent }) => parent || undefined)).get(id) ?? []);
   const changes = differences(before, after).flatMap(({ change, from }) => {
     if (change.order) return [];
     if (isUndo) return guard(change, from, before);
@@ -111,17 +113,6 @@ function withKnown(change: Change, from: Fields, drawings: (id: string) => reado
   const { collection, id } = change;
   if (collection === 'items') return { ...change, had: knownOf(from, drawings(id)) };
   return collection === 'annotations' && from['text'] ? { ...change, had: { text: from['text'] } } : change;
-}
-
-function drawingsOn({ annotations }: Shared): ReadonlyMap<unknown, readonly string[]> {
-  const found = new Map<unknown, string[]>();
-  for (const { id, parent } of annotations) {
-    if (!parent) continue;
-    const drawings = found.get(parent);
-    if (drawings) drawings.push(id);
-    else found.set(parent, [id]);
-  }
-  return found;
 }
 
 /** What new drawings are on comes back with them, should somebody have removed it meanwhile. */

@@ -3,14 +3,7 @@
 import { clamp } from './clamp.ts';
 import { isColor } from './colors.ts';
 
-type Theme = {
-  readonly name: string;
-  readonly surface: string;
-  readonly text: string;
-  readonly accent: string;
-  readonly bg: string;
-  readonly dots: string;
-};
+type Theme = Readonly<Record<'name' | 'surface' | 'text' | 'accent' | 'bg' | 'dots', string>>;
 
 export const themes: readonly [dark: Theme, light: Theme] = [
   { name: 'Dark', surface: '#171A20', text: '#EEF1F6', accent: '#8FB4E8', bg: '#0F1115', dots: '#333539' },

@@ -54,6 +54,12 @@ export function findBesideBoard<E extends HTMLElement>(selector: string): E | nu
   return find(document.body) as E | null;
 }
 
+/** Hears each press beside the elements of that selector, before what is pressed does. */
+export function hearBeside(selector: string, pressed: () => unknown): void {
+  const hear = ({ target }: Event): unknown => (target instanceof Element && target.closest(selector)) || pressed();
+  addEventListener('pointerdown', hear, true);
+}
+
 /** Hears what is dragged over an element. "dragover" alone comes up to 0.3 s late, and a drop before it would be lost. */
 export function hearDrag(element: EventTarget, over: (event: DragEvent) => void): void {
   for (const type of ['dragenter', 'dragover']) element.addEventListener(type, over as EventListener);

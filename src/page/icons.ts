@@ -1,15 +1,11 @@
 // The application's icons. Their drawings stand in icons.svg, which every page carries once.
 
-const svg = 'http://www.w3.org/2000/svg';
+import { svgNode } from './svg.ts';
 
 /** A new picture of an icon, sized by the page's styles and drawn in the colour of the text around it. */
 export function icon(name: IconName): SVGSVGElement {
-  const picture = document.createElementNS(svg, 'svg');
-  picture.classList.add('vq-icon');
-  picture.ariaHidden = 'true';
-  const drawing = document.createElementNS(svg, 'use');
-  drawing.setAttribute('href', `#icon-${name}`);
-  picture.append(drawing);
+  const picture = svgNode('svg', { class: 'vq-icon', 'aria-hidden': 'true' });
+  picture.append(svgNode('use', { href: `#icon-${name}` }));
   return picture;
 }
 

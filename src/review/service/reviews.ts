@@ -4,6 +4,7 @@ import { member } from '../../cloud/service/guards.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { demandEditRoom, demandShare } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
+import { idsOf } from '../../model/ids.ts';
 import { isWithinSides } from '../../model/picture-sides.ts';
 import { fields, isList, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
@@ -130,11 +131,7 @@ export const reviews: Subject = {
          AND id IN (SELECT review FROM review_files WHERE coalesce(file, still, note) IS NOT NULL)`,
       now(),
     );
-    const ids = ended.map(({ id }) => id);
-    dropMedia(
-      service,
-      foundAgain(service, 'ended reviews', ids).map(({ id }) => id),
-    );
+    dropMedia(service, idsOf(foundAgain(service, 'ended reviews', idsOf(ended))));
     dropStrays(service, folder, 'SELECT file AS id FROM review_files WHERE file IS NOT NULL');
   },
 

@@ -4,6 +4,7 @@ import { ARCHIVE_LIMITS } from '../../boards/archive.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { fields, isFlag, isList, isOneOf, isText, textsIn } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
+import { listsBy } from '../../model/scene-index.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { type Migrations, risen, type Store } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
@@ -42,18 +43,13 @@ type ReplyRow = ThreadReply & { thread: string; origin: Thread['origin'] };
 const threadFields = `id, client_id, source_id, author, text, time, end_time, created_at / 1000.0 AS created_at, resolved,
   shared, origin, version, deleted, strokes, styles`;
 
-function repliesOf(store: Store, review: string, since = -1): Map<string, ReplyRow[]> {
-  const found = new Map<string, ReplyRow[]>();
-  for (const reply of store.all<ReplyRow>(
+function repliesOf(store: Store, review: string, since = -1): ReadonlyMap<string, readonly ReplyRow[]> {
+  const replies = store.all<ReplyRow>(
     `SELECT r.id, r.client_id, r.author, r.text, r.created_at / 1000.0 AS created_at, r.origin, thread
      FROM review_replies r JOIN review_threads t ON t.id = thread WHERE review = ? AND version > ? ORDER BY r.rowid`,
     ...[review, since],
-  )) {
-    const known = found.get(reply.thread);
-    if (known) known.push(reply);
-    else found.set(reply.thread, [reply]);
-  }
-  return found;
+  );
+  return listsBy(replies, ({ thread }) => thread);
 }
 
 /** Everything, for the board. */

@@ -102,7 +102,7 @@ export function start(): void {
   installGroupCommands();
   const atRest = later(async () => (await import('./at-rest.ts')).installAtRest());
   commandsOf(atRest, 'report-open');
-  const palette = later(async () => (await import('../../canvas/page/panels/palette.ts')).installPalette());
+  const palette = later(async () => (await import('../../canvas/page/panels/layers.ts')).installLayers());
   commandsOf(palette, 'layers-toggle', 'context-new-layer');
   installGestures(viewportElement(), begin);
   installWheel(viewportElement());

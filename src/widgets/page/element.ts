@@ -17,11 +17,12 @@ import { toast } from '../../page/toast.ts';
 import { type FrameMessage, nameLimit } from '../widget.ts';
 import { type CodeEditor, codeEditor } from './code.ts';
 import type { Consent } from './consent.ts';
-import { library } from './library-entry.ts';
 import { widgetPictures } from './pictures.ts';
 import { type Preview, startPreview } from './previews.ts';
 
 const questions = later(() => import('./consent.ts'));
+/** "My widgets". */
+export const library = later(() => import('./library.ts'));
 
 /** What others may ask of a widget's element. */
 export type WidgetElement = HTMLElement & {

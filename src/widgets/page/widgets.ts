@@ -8,8 +8,7 @@ import { ownMenus } from '../../canvas/page/panels/right-click.ts';
 import { unsettled } from '../../canvas/page/text/typing.ts';
 import { kinds, nodes } from '../../canvas/page/view/items.ts';
 import { run } from '../../page/results.ts';
-import { mountWidget, type WidgetElement } from './element.ts';
-import { library } from './library-entry.ts';
+import { library, mountWidget, type WidgetElement } from './element.ts';
 import { installPreviews } from './previews.ts';
 
 export function installWidgets(): void {

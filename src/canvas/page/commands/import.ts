@@ -5,6 +5,7 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { actions } from '../../../chrome/shortcut-table.ts';
 import type { ImportResult } from '../../../media/incoming.ts';
+import { idsOf } from '../../../model/ids.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
@@ -112,12 +113,7 @@ export async function addImported(
 /** What it answers fails, with the reason, for each of them that the board can't take. */
 export function admission(arrived: readonly Asset[]): (asset: Asset) => Promise<void> {
   const there = new Set(scene.items.flatMap(({ assetId }) => assetId ?? []));
-  const refused = call(
-    board.beyondRoom(
-      [...there],
-      arrived.map(({ id }) => id),
-    ),
-  );
+  const refused = call(board.beyondRoom([...there], [...idsOf(arrived)]));
   return async (asset) => {
     const reason = (await refused)[asset.id];
     if (reason) throw new Error(reason);

@@ -68,7 +68,6 @@ export function moveSelection(press: Press, edit: Edit, { byDrawing = false, cli
       convoy?.end(false);
       letGo();
       if (drag && at) land(drag);
-      edit.commit();
     },
     drop() {
       clearGroupDrop();

@@ -1,6 +1,5 @@
 // Dragging a corner of one item. The opposite corner stays where it is.
 
-import type { Rect } from '../../../model/scene.ts';
 import { resizedItem } from '../../sizing.ts';
 import { camera } from '../board/camera.ts';
 import { beginEdit } from '../board/edits.ts';
@@ -18,16 +17,13 @@ export const resizeItem: Start = (press) => {
   const corner = handle?.corner;
   if (!item || !corner || itemLocked(item)) return undefined;
   const from = { ...item };
-  const place = (box: Rect): void => {
-    Object.assign(item, { x: box.x, y: box.y, w: box.w, h: box.h });
-    touched.tell({ items: [item] });
-  };
   return {
     edit: beginEdit(),
     dragged: () => [item.id],
     move({ at, event }) {
       const by = { x: at.x - press.at.x, y: at.y - press.at.y };
-      place(resizedItem(from, corner, by, prefs, event.shiftKey));
+      Object.assign(item, resizedItem(from, corner, by, prefs, event.shiftKey));
+      touched.tell({ items: [item] });
     },
   };
 };

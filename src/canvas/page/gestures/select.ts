@@ -17,9 +17,7 @@ export const selectItem: Start = (press) => {
     setSelection(selected.has(item.id) ? [...selected].filter((id) => id !== item.id) : [...selected, item.id]);
     return 'done';
   }
-  if (!selected.has(item.id)) {
-    setSelection([item.id]);
-  }
+  if (!selected.has(item.id)) setSelection([item.id]);
   if (itemLocked(item)) return 'done';
   if (press.on === 'item') press.event.preventDefault();
   const edit = beginEdit();

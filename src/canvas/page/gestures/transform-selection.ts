@@ -34,8 +34,5 @@ export const transformSelection: Start = ({ event, at: start }) => {
       transform(scene, selection, handleTransform(handle, selection.box, start, at, shiftKey));
       touched.tell(records);
     },
-    end() {
-      edit.commit();
-    },
   };
 };

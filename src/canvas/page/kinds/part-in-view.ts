@@ -6,8 +6,8 @@ import type { Asset, Item, Rect, Size } from '../../../model/scene.ts';
 import { succeeds } from '../../../model/succeeds.ts';
 import { atRest } from '../../../page/frames.ts';
 import { loadable } from '../../../page/loadable.ts';
+import { svgNode } from '../../../page/svg.ts';
 import { around, camera } from '../board/camera.ts';
-import { svgNode } from '../view/drawing-shapes.ts';
 import { budget } from './budget.ts';
 
 /** A part in the picture's pixels, and how many pixels it shows for each of them: 1 is the original. */

@@ -4,7 +4,7 @@
 import { createFlyouts, type Flyouts } from '../../../chrome/page/flyout-menu.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { make } from '../../../page/elements.ts';
+import { hearBeside, make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { viewport } from '../board/camera.ts';
 import { press, whyNot } from '../board/command-table.ts';
@@ -88,13 +88,7 @@ const clampCanvasMenu = (): void => placeMenu(menu(), menu().offsetLeft, menu().
 export function installCanvasMenu(): void {
   hearAll([menusClose, boardLeaves], closeCanvasMenu);
   addEventListener('blur', closeCanvasMenu);
-  addEventListener(
-    'pointerdown',
-    ({ target }) => {
-      if (!(target instanceof Element && target.closest('#canvas-menu, .canvas-submenu'))) closeCanvasMenu();
-    },
-    true,
-  );
+  hearBeside('#canvas-menu, .canvas-submenu', closeCanvasMenu);
   addEventListener('resize', () => {
     if (!flyouts) return;
     clampCanvasMenu();

@@ -3,7 +3,7 @@
 import { isolated } from '../../../model/isolated.ts';
 import { type Direction, shiftLayer } from '../../../model/layers.ts';
 import { make } from '../../../page/elements.ts';
-import { placeBeside } from '../../../page/floating.ts';
+import { openFloating } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
 import { scene } from '../board/scene.ts';
 import { setSolo, soloGroup, soloLayer } from '../board/shown.ts';
@@ -13,10 +13,6 @@ import { rowButton } from './row-parts.ts';
 
 /** A finished widget has a menu of its own, which opens at a point of the window. */
 type WithMenu = HTMLElement & { _widgetMenu?(x: number, y: number): void };
-
-function toggleSoloLayer(id: string): void {
-  setSolo({ layer: soloLayer === id ? undefined : id, group: soloGroup });
-}
 
 let openFor: HTMLElement | undefined;
 
@@ -39,7 +35,7 @@ function openMenu(button: HTMLElement, id: string): void {
   const row = (label: string, action: () => unknown, state: Partial<HTMLButtonElement> = {}): HTMLButtonElement => {
     const entry = make('button', { className: 'vq-menu-row', type: 'button', ...state }, label);
     entry.addEventListener('click', () => {
-      menu.hidePopover();
+      close();
       action();
     });
     return entry;
@@ -47,10 +43,11 @@ function openMenu(button: HTMLElement, id: string): void {
   const shift = (direction: Direction) => () => layerEdit(() => shiftLayer(scene, id, direction));
   const beside = scene.layers.filter(({ parentId }) => (parentId || null) === (layer.parentId || null));
   const isAlone = soloLayer === id;
+  const toggleSolo = (): void => setSolo({ layer: isAlone ? undefined : id, group: soloGroup });
   const menu = make(
     'div',
-    { className: 'vq-menu-surface', popover: 'auto' },
-    row(isAlone ? 'Unsolo layer' : 'Solo layer', () => toggleSoloLayer(id), { ariaPressed: String(isAlone) }),
+    { className: 'vq-menu-surface' },
+    row(isAlone ? 'Unsolo layer' : 'Solo layer', toggleSolo, { ariaPressed: String(isAlone) }),
     row(layer.locked ? 'Unlock layer' : 'Lock layer', () => layerEdit(() => (layer.locked = !layer.locked)), {
       ariaPressed: String(!!layer.locked),
     }),
@@ -65,14 +62,12 @@ function openMenu(button: HTMLElement, id: string): void {
         return row(`Widget actions: ${isolated(item.name)}`, () => element._widgetMenu!(right, bottom));
       }),
   );
-  menu.addEventListener('toggle', ({ newState }) => {
-    if (newState !== 'closed') return;
-    menu.remove();
-    if (openFor === button) openFor = undefined;
+  const close = openFloating(menu, button, {
+    alignEnd: true,
+    closed() {
+      if (openFor === button) openFor = undefined;
+    },
   });
-  document.body.append(menu);
-  menu.showPopover();
   openFor = button;
-  placeBeside(menu, button, { alignEnd: true });
   menu.querySelector('button')?.focus();
 }

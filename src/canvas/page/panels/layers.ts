@@ -15,6 +15,7 @@ import { command } from './buttons.ts';
 import { folded, foldingChanged } from './folding.ts';
 import { renderManagerGroups } from './group-tree.ts';
 import { emptyRow, itemRow, layerRow } from './layer-row.ts';
+import { installNewLayers } from './new-layer.ts';
 import { clearRow, headingRow } from './row-parts.ts';
 
 const panel = (): HTMLElement => document.getElementById('layers-panel')!;
@@ -28,6 +29,7 @@ export function installLayers(): void {
     if (!panel().hidden) nextFrame(renderLayers);
   };
   hearAll([selectionChanged, shownChanged, foldingChanged, boardLoaded, boardChanged], soon);
+  installNewLayers();
 }
 
 function setOpen(isOpen: boolean): void {

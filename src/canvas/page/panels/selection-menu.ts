@@ -4,7 +4,7 @@
 import { ancestors, isFolded, members } from '../../../model/layout.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { byId, findBesideBoard, update } from '../../../page/elements.ts';
+import { byId, findBesideBoard, hearBeside, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { loadRest } from '../../../page/later.ts';
 import { canEdit, isViewer } from '../board/access.ts';
@@ -94,15 +94,8 @@ export function installSelectionMenu(): void {
   void loadRest().then(soon, () => {});
   hearAll([menusClose, boardLeaves], closeSelectionMenu);
   addEventListener('blur', closeSelectionMenu);
-  addEventListener(
-    'pointerdown',
-    ({ target }) => {
-      // Choosing a colour belongs to the menu's own field.
-      const isOurs = target instanceof Element && target.closest('#inspector, .color-picker');
-      if (isOpen && !isOurs) closeSelectionMenu();
-    },
-    true,
-  );
+  // Choosing a colour belongs to the menu's own field.
+  hearBeside('#inspector, .color-picker', () => isOpen && closeSelectionMenu());
   addEventListener('keydown', keydown, true);
 }
 

@@ -2,7 +2,7 @@
 
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { type Annotation, type Shape, shapes } from '../../../model/scene.ts';
-import { byId, make } from '../../../page/elements.ts';
+import { byId, hearBeside, make } from '../../../page/elements.ts';
 import { putWithin } from '../../../page/floating.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { beginEdit, type Edit } from '../board/edits.ts';
@@ -59,14 +59,7 @@ export function installShapePicker(): void {
 
   // The tool itself is set by the rail.
   toolButton.addEventListener('click', () => (picker.hidden ? open() : (picker.hidden = true)));
-  addEventListener(
-    'pointerdown',
-    ({ target }) => {
-      if (!(target instanceof Element && target.closest('#shape-picker, #toolbox [data-tool=box], .color-picker')))
-        picker.hidden = true;
-    },
-    true,
-  );
+  hearBeside('#shape-picker, #toolbox [data-tool=box], .color-picker', () => (picker.hidden = true));
   toolChanged.hear(() => {
     if (tool !== 'box') picker.hidden = true;
   });

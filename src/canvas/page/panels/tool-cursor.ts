@@ -10,17 +10,7 @@ import { brushWidth } from '../gestures/draw.ts';
 import { editable, isUi } from '../view/targets.ts';
 import { viewportElement } from '../view/world.ts';
 
-const cursors: Readonly<Record<Exclude<Tool, 'select'>, string>> = {
-  note: 'crosshair',
-  checklist: 'crosshair',
-  pen: 'none',
-  highlighter: 'none',
-  arrow: 'crosshair',
-  box: 'crosshair',
-  text: 'text',
-  eraser: 'crosshair',
-  widget: 'crosshair',
-};
+const cursors: Readonly<Partial<Record<Tool, string>>> = { pen: 'none', highlighter: 'none', text: 'text' };
 
 /** Where the pointer is in the window, while it is there. */
 let pointer: Point | undefined;
@@ -62,7 +52,7 @@ function updateBrushCursor(): void {
 function draw(): void {
   if (pointed && pointed !== target) pointed.style.cursor = '';
   pointed = target;
-  const cursor = target && tool !== 'select' ? cursors[tool] : '';
+  const cursor = target && tool !== 'select' ? (cursors[tool] ?? 'crosshair') : '';
   if (target && target.style.cursor !== cursor) target.style.cursor = cursor;
 
   const shows = cursor === 'none';

@@ -7,10 +7,10 @@ import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { loadable } from '../../../page/loadable.ts';
+import { svgNode } from '../../../page/svg.ts';
 import { boardChanged } from '../board/edits.ts';
 import { assets, boardLoaded, scene } from '../board/scene.ts';
 import { itemLocked, reviewId, shownChanged } from '../board/shown.ts';
-import { svgNode } from './drawing-shapes.ts';
 import { elementMade, nodes } from './items.ts';
 import { seeThrough } from './targets.ts';
 

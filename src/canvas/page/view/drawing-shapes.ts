@@ -3,6 +3,7 @@
 import { arrowGeometry, strokeParts } from '../../../model/outlines.ts';
 import { listed } from '../../../model/points.ts';
 import type { Annotation } from '../../../model/scene.ts';
+import { svgNode, write } from '../../../page/svg.ts';
 import { type Geometry, halfLine, inPlace, type Placement, penTolerance, placement, shapeLine } from '../../strokes.ts';
 import { textColor } from '../../text-style.ts';
 
@@ -25,27 +26,6 @@ export type Face = {
   /** Is it drawn less exactly than can be seen at this zoom? */
   isCoarse?(zoom: number): boolean;
 };
-
-const svg = 'http://www.w3.org/2000/svg';
-
-export function svgNode<Tag extends keyof SVGElementTagNameMap>(
-  tag: Tag,
-  attributes: Record<string, string | number> = {},
-): SVGElementTagNameMap[Tag] {
-  const element = document.createElementNS(svg, tag);
-  write(element, attributes);
-  return element;
-}
-
-/** An empty value takes the attribute away. */
-export function write(element: Element, attributes: Record<string, string | number>): void {
-  for (const name in attributes) {
-    const value = String(attributes[name]);
-    if ((element.getAttribute(name) ?? '') === value) continue;
-    if (value) element.setAttribute(name, value);
-    else element.removeAttribute(name);
-  }
-}
 
 /** A drawing is turned about the middle of its box. */
 export function turn({ rotation }: Annotation, { box }: Geometry): string {

@@ -1,10 +1,11 @@
 // Canvas texts at rest, as page content among the drawings. While one is being written, the editor hides it.
 
 import { make } from '../../../page/elements.ts';
+import { svgNode, write } from '../../../page/svg.ts';
 import { paintRich, styleText } from '../../../text/page/paint.ts';
 import { fontSize, textColor } from '../../text-style.ts';
 import { shownText } from '../board/shown-text.ts';
-import { type Face, svgNode, turn, write } from './drawing-shapes.ts';
+import { type Face, turn } from './drawing-shapes.ts';
 import { scrollIfLong } from './scrolling.ts';
 
 export function canvasText(): Face {

@@ -1,6 +1,7 @@
 // One element for each item, alive as long as the item is on the board, and remade only when what it is made of
 // changes (another file, another widget), never for a move or an undo.
 
+import { idsOf } from '../../../model/ids.ts';
 import type { Item } from '../../../model/scene.ts';
 import { announcement, type OpenList, openList } from '../../../page/announcement.ts';
 import { relevel, spread, topLevel } from '../../levels.ts';
@@ -104,9 +105,9 @@ function place(view: View): void {
 
 /** Makes, keeps or drops elements until they match the board. */
 function renderAll(): void {
-  const there = new Set(scene.items.map((item) => item.id));
+  const there = new Set(idsOf(scene.items));
   for (const id of [...views.keys()]) if (!there.has(id)) drop(id);
-  for (const item of scene.items) refresh(item);
+  for (const item of scene.items) redraw(item);
   stack();
 }
 
@@ -120,10 +121,8 @@ export function remake(item: Item): void {
   if (drawings) element.append(drawings);
 }
 
-/** Shows how an item looks before the change is committed. */
-export const redraw = (item: Item): void => refresh(item);
-
-function refresh(item: Item): void {
+/** Shows how an item looks, also before the change is committed. */
+export function redraw(item: Item): void {
   const view = views.get(item.id);
   if (!view) {
     makeReference(item);
@@ -145,26 +144,20 @@ function follow({ items }: BoardChange): void {
   // What was just raised is at the end.
   for (let at = scene.items.length - 1; at >= 0 && changed.size; at--) {
     const item = scene.items[at]!;
-    if (changed.delete(item.id)) refresh(item);
+    if (changed.delete(item.id)) redraw(item);
   }
   if (added.length || removed.length || isMoved) stack();
 }
 
 /** Gives the items their stacking levels, rewriting as few as the new order allows. */
 export function stack(): void {
-  const order = scene.items.map((item) => item.id);
+  const order = idsOf(scene.items);
   write(relevel(order, levels));
   if ((levels.get(order.at(-1) ?? '') ?? 0) > topLevel * 0.95) requestIdleCallback(renumber);
 }
 
 /** In a pause, makes room at the top again before it is needed. */
-const renumber = (): void =>
-  write(
-    spread(
-      scene.items.map((item) => item.id),
-      levels,
-    ),
-  );
+const renumber = (): void => write(spread(idsOf(scene.items), levels));
 
 function write(changed: Map<string, number>): void {
   for (const [id, level] of changed) {

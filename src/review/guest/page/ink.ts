@@ -7,6 +7,7 @@ import type { Point } from '../../../model/scene.ts';
 import { announcement, hearAll } from '../../../page/announcement.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { svgNode } from '../../../page/svg.ts';
 import type { GuestThread } from '../../links/guests.ts';
 import { type Line, lineBase, linesOf, strokeLimits } from '../../links/threads.ts';
 import { frame, moved, pause } from './playback.ts';
@@ -22,11 +23,7 @@ export let isDrawing = false;
 const colors = { Red: '#e8562f', Yellow: '#f5c04e', Green: '#8fd6a8', Blue: '#6ec5f0', White: '#ffffff' };
 let color = colors.Red;
 
-const svg = 'http://www.w3.org/2000/svg';
-const sheet = document.createElementNS(svg, 'svg');
-sheet.classList.add('ink');
-sheet.ariaHidden = 'true';
-sheet.setAttribute('preserveAspectRatio', 'none');
+const sheet = svgNode('svg', { class: 'ink', 'aria-hidden': 'true', preserveAspectRatio: 'none' });
 
 export function setLines(next: readonly Line[]): void {
   lines = next;
@@ -67,14 +64,9 @@ function show(): void {
   sheet.replaceChildren(...seen.map((line) => path(line, high)));
 }
 
-function path({ stroke, style }: Line, high: number): SVGPathElement {
-  const element = document.createElementNS(svg, 'path');
+function path({ stroke, style: { color, width, opacity } }: Line, high: number): SVGPathElement {
   const points = stroke.map(([x, y]): Point => ({ x: x * lineBase, y: y * high }));
-  element.setAttribute('d', strokePath(points));
-  element.setAttribute('stroke', style.color);
-  element.setAttribute('stroke-width', String(style.width));
-  element.setAttribute('opacity', String(style.opacity));
-  return element;
+  return svgNode('path', { d: strokePath(points), stroke: color, 'stroke-width': width, opacity });
 }
 
 /** So exactly that nobody sees the difference. */

@@ -156,9 +156,7 @@ function draw(): void {
     void showPdf().catch(({ message }: Error) => fail(`This PDF can’t be shown here. ${message}`));
   else medium.replaceChildren(make('p', { className: 'note', dir: 'auto', tabIndex: 0 }, note));
   // One that still loads would keep the line from the next.
-  if (last) {
-    closePlayer(last);
-  }
+  if (last) closePlayer(last);
   arrange();
 }
 

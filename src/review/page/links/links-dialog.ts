@@ -5,7 +5,7 @@ import { isolated } from '../../../model/isolated.ts';
 import { showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
-import { call } from '../../../page/results.ts';
+import { attempt, call, pressedOnce } from '../../../page/results.ts';
 import { isActive, type PublishedReview } from '../../published.ts';
 import { sayOnlyHere } from './only-here.ts';
 import { listReviews } from './shared-reviews.ts';
@@ -18,16 +18,7 @@ const say = (text: string): void => {
 /** A failure is told in the dialog, and the button rests while its action runs. */
 function action(label: string, act: () => Promise<unknown>, look = ''): HTMLButtonElement {
   const button = make('button', { type: 'button', className: `small ${look}` }, label);
-  button.addEventListener('click', async () => {
-    button.disabled = true;
-    try {
-      await act();
-    } catch (error) {
-      say(sentence(error));
-    } finally {
-      button.disabled = false;
-    }
-  });
+  button.addEventListener('click', () => pressedOnce(button, () => attempt(say, act)));
   return button;
 }
 

@@ -2,6 +2,7 @@
 
 import { scene } from '../../../canvas/page/board/scene.ts';
 import { groupSelection, selected } from '../../../canvas/page/board/selection.ts';
+import { idsOf } from '../../../model/ids.ts';
 import { members } from '../../../model/layout.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { call } from '../../../page/results.ts';
@@ -60,12 +61,7 @@ function reviewOf(items: readonly string[], groups: readonly string[]): Publishe
 
 export const reviewOfSelection = (): PublishedReview | undefined => reviewOf([...selected], [...groupSelection]);
 export const reviewOfGroup = (id: string): PublishedReview | undefined =>
-  covered.size
-    ? reviewOf(
-        members(scene, id).map((item) => item.id),
-        [id],
-      )
-    : undefined;
+  covered.size ? reviewOf(idsOf(members(scene, id)), [id]) : undefined;
 
 export async function copyExistingReview(id: string): Promise<void> {
   try {

@@ -1,6 +1,7 @@
 // Records as cards, in a lane for each value of a field. Moving a card changes its record.
 
 import { isolated } from '../../../model/isolated.ts';
+import { listsBy } from '../../../model/scene-index.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
@@ -70,13 +71,7 @@ export function kanbanView(): TableView {
     groupBy.draw();
     add.disabled = isLocked() || (column.options ?? []).length >= laneLimit;
     const all = lanesOf(table(), column, state!.members, personName);
-    const rows = new Map<string, Row[]>();
-    for (const row of shown().rows) {
-      const value = laneOf(row, column);
-      const lane = rows.get(value);
-      if (lane) lane.push(row);
-      else rows.set(value, [row]);
-    }
+    const rows = listsBy(shown().rows, (row) => laneOf(row, column));
     const seen = view.hideEmptyLanes ? all.filter(({ value }) => rows.has(value)) : all;
     drawLanes(column, all, seen, rows);
   };
