@@ -1,11 +1,11 @@
 // Which records and fields the members of another board may read. Only the owner decides it.
 
-import { sentence } from '../../../bridge/bridge.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { fillSelect, labelled, selectOf, ticked } from '../../../page/inputs.ts';
+import { attempt } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { folded } from '../../../text/folded.ts';
 import type { TableGrant } from '../../changes/requests.ts';
@@ -20,7 +20,7 @@ const text =
 export function openSharing(): void {
   const { id: sourceTable, columns, rows } = table();
   const error = make('p', { className: 'field-error', role: 'alert' });
-  const fail = (failure: unknown): void => void (error.textContent = sentence(failure));
+  const trying = (work: () => unknown): Promise<boolean> => attempt((text) => (error.textContent = text), work);
 
   const destination = selectOf([['', 'Choose…']]);
   let open: ReadonlySet<string> = new Set();
@@ -73,8 +73,7 @@ export function openSharing(): void {
 
   const save = button(
     'Save sharing grant',
-    async () => {
-      error.textContent = '';
+    () => {
       const grant = {
         sourceTable,
         destinationBoard: destination.value,
@@ -82,28 +81,24 @@ export function openSharing(): void {
         fieldIds: fields.flatMap(({ column, box }) => (box.checked ? [column.id] : [])),
         confirmTeam: confirm.checked,
       };
-      try {
+      return trying(async () => {
         await askTeam('tables-reference-grant', { grant });
         dialog.close();
         toast('Selected source records and fields are shared with that board.');
-      } catch (failure) {
-        fail(failure);
-      }
+      });
     },
     { className: 'primary' },
   );
 
   const grants = make('div', { className: 'share-grants' });
   const grantLine = ({ id, destination_name, recordIds, fieldIds }: TableGrant): HTMLElement => {
-    const revoke = button('Revoke sharing', async () => {
-      try {
+    const revoke = button('Revoke sharing', () =>
+      trying(async () => {
         await askTeam('tables-revoke-sharing', { grantId: id });
         line.remove();
         toast('Sharing revoked. Existing destination links are retained but unavailable.');
-      } catch (failure) {
-        fail(failure);
-      }
-    });
+      }),
+    );
     revoke.className = 'small';
     const what = `${isolated(destination_name)} · ${recordIds.length} records · ${fieldIds.length} fields`;
     const line = make('div', {}, make('span', { className: 'one-line', dir: 'auto' }, what), revoke);
@@ -127,7 +122,7 @@ export function openSharing(): void {
   );
   dialog.classList.add('medium', 'share-dialog');
 
-  const load = async (): Promise<void> => {
+  void trying(async () => {
     const boards = await askTeam('related-boards');
     const here = table();
     if (here.id !== sourceTable) return;
@@ -147,6 +142,5 @@ export function openSharing(): void {
     );
     const found = await askTeam('tables-reference-grants');
     grants.append(...found.grants.filter((grant) => grant.source_table === sourceTable).map(grantLine));
-  };
-  load().catch(fail);
+  });
 }

@@ -1,9 +1,9 @@
 // Which fields members with assigned-work access may update. Only the owner decides it.
 
-import { sentence } from '../../../bridge/bridge.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Choice, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
+import { attempt } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
 import type { Column, Table } from '../../table.ts';
@@ -58,13 +58,7 @@ export function openWorkSettings(): void {
 
   const error = make('p', { className: 'field-error', role: 'alert' }, place?.askTeam ? '' : needsCloud);
   const ask = async (request: () => Promise<unknown>, done: string): Promise<void> => {
-    error.textContent = '';
-    try {
-      await request();
-    } catch (failure) {
-      error.textContent = sentence(failure);
-      return;
-    }
+    if (!(await attempt((text) => (error.textContent = text), request))) return;
     // Opened again, it shows what has been saved.
     try {
       await getWorkspace().refresh();

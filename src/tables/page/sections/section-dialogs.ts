@@ -6,6 +6,7 @@ import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { labelled, selectOf } from '../../../page/inputs.ts';
+import { attempt, pressedOnce } from '../../../page/results.ts';
 import { moveSection, putSection, removeSection } from '../../records/sections.ts';
 import type { Section } from '../../table.ts';
 import { boardGroups } from '../board/objects.ts';
@@ -36,22 +37,18 @@ export function askNewSection(parentId = ''): void {
   const status = make('p', { className: 'project-dialog-status muted', role: 'status' });
   const create = button(
     'Create section',
-    async () => {
+    () => {
       const typed = name.value.trim().slice(0, nameLimit);
       if (!typed) return name.focus();
-      create.disabled = true;
       const section: Section = { id, name: typed, ...(parentId && { parentId }) };
-      try {
-        if (await mutate((copy) => putSection(copy, section))) {
-          dialog.close();
-          const links = group.value ? { sectionLinks: { ...view.sectionLinks, [id]: group.value } } : {};
-          updateView({ sections: true, groupBy: '', ...links });
-        } else status.textContent = 'Could not save. Your entries are still here; try again.';
-      } catch (error) {
-        status.textContent = sentence(error);
-      } finally {
-        create.disabled = false;
-      }
+      const save = async (): Promise<void> => {
+        if (!(await mutate((copy) => putSection(copy, section))))
+          throw new Error('Could not save. Your entries are still here; try again.');
+        dialog.close();
+        const links = group.value ? { sectionLinks: { ...view.sectionLinks, [id]: group.value } } : {};
+        updateView({ sections: true, groupBy: '', ...links });
+      };
+      return pressedOnce(create, () => attempt((text) => (status.textContent = text), save));
     },
     { className: 'primary' },
   );
