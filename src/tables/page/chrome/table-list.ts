@@ -8,7 +8,7 @@ import { labelled } from '../../../page/inputs.ts';
 import { run } from '../../../page/results.ts';
 import type { CatalogEntry } from '../../changes/catalog.ts';
 import { copyTable } from '../../table.ts';
-import { getWorkspace, isLocked, refresh, selectTable, state } from '../state/tables.ts';
+import { getWorkspace, isLocked, refresh, selectTable, state, workspace } from '../state/tables.ts';
 import type { Block } from './block.ts';
 import { createTableDialog } from './create-table.ts';
 import { openForm } from './form.ts';
@@ -115,10 +115,12 @@ async function tableOptions(id: string): Promise<void> {
 }
 
 async function renameTable(id: string, name: string): Promise<boolean> {
-  const { table } = await getWorkspace().load(id);
+  const from = getWorkspace();
+  const { table } = await from.load(id);
   if (!table) throw new Error('This table is no longer available.');
-  const { completion } = await getWorkspace().replace({ ...copyTable(table), name });
-  if (!(await completion)) return false;
-  await selectTable(id);
-  return true;
+  const { completion } = await from.replace({ ...copyTable(table), name });
+  const isStored = await completion;
+  // Another board may have come meanwhile.
+  if (isStored && from === workspace) await selectTable(id);
+  return isStored;
 }
