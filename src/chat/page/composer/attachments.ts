@@ -2,8 +2,9 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import { setChildren } from '../../../page/children.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { type IconName, iconButton } from '../../../page/icons.ts';
+import type { IconName } from '../../../page/icons.ts';
 import { loadable } from '../../../page/loadable.ts';
 import type { Attachment } from '../../messages.ts';
 import { fileSize, isVideoName } from '../../naming.ts';
@@ -21,11 +22,8 @@ export function attachmentStrip(): Strip {
   let shown: readonly Attachment[] | undefined;
   const tags = new Map<string, { element: HTMLElement; shown: Attachment }>();
   const files = make('div', { className: 'bc-files' });
-  const scroller = (name: IconName, label: string, by: number): HTMLElement => {
-    const button = iconButton(make('button', { type: 'button', className: 'small' }), name, label)!;
-    button.addEventListener('click', () => files.scrollBy({ left: by, behavior: 'smooth' }));
-    return button;
-  };
+  const scroller = (name: IconName, label: string, by: number): HTMLElement =>
+    signButton(name, label, () => files.scrollBy({ left: by, behavior: 'smooth' }), { className: 'small' });
   const back = scroller('left', 'Previous attachments', -step);
   const on = scroller('right', 'Next attachments', step);
   const element = make('div', { className: 'bc-strip', hidden: true }, files, back, on);
@@ -78,10 +76,7 @@ function tag(file: Attachment, remove: () => void): HTMLElement {
     const wait = isVideoName(name) ? 'Uploading video' : 'Uploading attachment';
     element.append(make('span', { className: 'bc-uploading', role: 'status', ariaLabel: wait }));
   }
-  const button = iconButton(make('button', { type: 'button' }), 'close', `Remove ${isolated(name)}`)!;
-  button.classList.add('small', 'on-picture');
-  button.addEventListener('click', remove);
-  element.append(button);
+  element.append(signButton('close', `Remove ${isolated(name)}`, remove, { className: 'small on-picture' }));
   return element;
 }
 

@@ -3,8 +3,8 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import { hearAll } from '../../../page/announcement.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
 import { restoreSelection } from '../../../text/page/selection.ts';
 import { conversationName } from '../../naming.ts';
@@ -84,9 +84,7 @@ export function makeComposer(): Composer {
       gif.replaceChildren();
       return;
     }
-    const remove = iconButton(make('button', { type: 'button' }), 'close', 'Remove GIF')!;
-    remove.classList.add('small', 'on-picture');
-    remove.addEventListener('click', () => change({ gif: null }));
+    const remove = signButton('close', 'Remove GIF', () => change({ gif: null }), { className: 'small on-picture' });
     gif.replaceChildren(gifPicture(chosen), remove);
   }
 

@@ -1,7 +1,7 @@
 // The row of buttons that style what is written. Each keeps the selection: a press takes no focus.
 
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import type { RichEditor } from '../../../text/page/editor.ts';
 import { members } from '../state.ts';
@@ -22,15 +22,14 @@ export function formatBar(
     button.addEventListener('click', () => editor()._format(key, !editor()._styleValue(key)));
     return { key, button };
   });
-  const list = iconButton(make('button', { type: 'button' }), 'list', 'Bulleted list')!;
-  list.addEventListener('click', () => {
+  const list = signButton('list', 'Bulleted list', () => {
     if (!editor()._list(false)) editor()._insert('• ');
   });
-  const at = make('button', { type: 'button', title: 'Mention somebody', ariaLabel: 'Mention somebody' }, '@');
-  at.addEventListener('click', () => {
+  const chooseMember = (at: HTMLElement): void => {
     const entries = members.map((member) => ({ label: member.name, run: () => mention(member) }));
     openMenu('Mention', [entries], at);
-  });
+  };
+  const at = button('@', chooseMember, { title: 'Mention somebody', ariaLabel: 'Mention somebody' });
   const buttons = [...toggles.map(({ button }) => button), list, at];
   const element = make(
     'div',

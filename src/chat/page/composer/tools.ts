@@ -1,5 +1,6 @@
 // The row of buttons below what is written.
 
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { toggleEmojiPicker, warmEmojiPicker } from '../emoji/picker.ts';
@@ -18,23 +19,16 @@ type Presses = {
 };
 
 export function composerTools({ chooseGif, insert, styles }: Presses): Tools {
-  const tool = (label: string, press: (button: HTMLElement) => unknown): HTMLButtonElement => {
-    const button = make('button', { type: 'button', className: 'icon-button', title: label, ariaLabel: label });
-    button.addEventListener('click', () => press(button));
-    return button;
-  };
-  const attach = tool('Attach files', () => upload());
-  iconButton(attach, 'plus', 'Attach files');
-  const gif = tool('Choose a GIF', chooseGif);
-  gif.textContent = 'GIF';
-  const emoji = tool('Add emoji', (button) => toggleEmojiPicker(button, insert));
-  iconButton(emoji, 'smile', 'Add emoji');
+  const tool = (sign: string, label: string, press: (button: HTMLElement) => unknown): HTMLButtonElement =>
+    button(sign, press, { className: 'icon-button', title: label, ariaLabel: label });
+  const attach = signButton('plus', 'Attach files', () => upload());
+  const gif = tool('GIF', 'Choose a GIF', chooseGif);
+  const emoji = signButton('smile', 'Add emoji', (button) => toggleEmojiPicker(button, insert));
   emoji.addEventListener('pointerenter', () => void warmEmojiPicker().catch(() => {}));
-  const format = tool('Text formatting', () => {
+  const format = tool('Aa', 'Text formatting', (button) => {
     styles.hidden = !styles.hidden;
-    format.ariaPressed = String(!styles.hidden);
+    button.ariaPressed = String(!styles.hidden);
   });
-  format.textContent = 'Aa';
   const hint = make('span', { className: 'bc-gap', title: 'Enter to send - Shift+Enter for a new line' });
   const post = iconButton(make('button', { type: 'submit', className: 'bc-send' }), 'send', 'Send (Enter)')!;
 

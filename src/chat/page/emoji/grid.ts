@@ -24,11 +24,8 @@ export function emojiGrid(pick: (emoji: string) => void): Grid {
   const show = rowList(element, { hasKeys: false });
   const headings = new Map<Category, number>();
 
-  const button = ({ emoji, name }: Emoji): HTMLElement => {
-    const button = make('button', { type: 'button', title: name, ariaLabel: name }, emojiImage(emoji));
-    button.addEventListener('click', () => pick(emoji));
-    return button;
-  };
+  const button = ({ emoji, name }: Emoji): HTMLElement =>
+    make('button', { type: 'button', title: name, ariaLabel: name, onclick: () => pick(emoji) }, emojiImage(emoji));
 
   return {
     element,

@@ -2,8 +2,8 @@
 
 import { clamp } from '../../../model/clamp.ts';
 import { readJson, textsIn } from '../../../model/reading.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { call, run } from '../../../page/results.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import type { Category } from '../../emoji-list.ts';
@@ -84,7 +84,7 @@ function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose, { isPl
     for (const button of categories) button.classList.toggle('current', button.ariaLabel === current);
   };
   grid.element.addEventListener('scroll', markCategory, { passive: true });
-  const leave = iconButton(make('button', { type: 'button', onclick: () => close() }), 'close', 'Close emoji picker')!;
+  const leave = signButton('close', 'Close emoji picker', () => close());
 
   const tones = list.tones.map((name, at) => {
     const label = `Skin tone: ${name}`;

@@ -2,8 +2,8 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { isolated } from '../../../model/isolated.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
 import { gifsOnPage } from '../../gifs.ts';
 import type { Gif } from '../../messages.ts';
@@ -20,14 +20,14 @@ const pause = 450;
 let close: (() => void) | undefined;
 
 /** Opens the picker above the composer, or closes it. */
-export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choose: Choose): void {
+export function toggleGifPicker(composer: HTMLElement, opener: HTMLElement, choose: Choose): void {
   if (close) {
     close();
     return;
   }
   const began = generation;
   const content = make('div', { className: 'bc-gif-content' });
-  const leave = iconButton(make('button', { type: 'button' }), 'close', 'Close')!;
+  const leave = signButton('close', 'Close', () => close?.());
   const footer = make('footer', {}, make('small', {}, 'Powered by GIPHY'));
   const picker = make(
     'section',
@@ -45,9 +45,8 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
     composer.removeEventListener('keydown', leaveByKey);
     sizes.disconnect();
     picker.remove();
-    button.ariaExpanded = null;
+    opener.ariaExpanded = null;
   };
-  leave.addEventListener('click', () => close?.());
   // The focus may still be on the button that has opened it. The next press closes the chat.
   const leaveByKey = (event: KeyboardEvent): void => {
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
@@ -58,7 +57,7 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
   };
   composer.addEventListener('keydown', leaveByKey);
   composer.prepend(picker);
-  button.ariaExpanded = 'true';
+  opener.ariaExpanded = 'true';
   // Over the messages, as far up as they go.
   const around = composer.previousElementSibling ?? composer.parentElement!;
   const sizes = new ResizeObserver(() => {
@@ -110,11 +109,7 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
     ({ key: known, canConfigure }) => {
       if (!isOpen()) return;
       key = known;
-      if (canConfigure) {
-        const connection = make('button', { type: 'button', className: 'small' }, 'Connection');
-        connection.addEventListener('click', () => connect(true));
-        footer.prepend(connection);
-      }
+      if (canConfigure) footer.prepend(button('Connection', () => connect(true), { className: 'small' }));
       if (!key) connect(canConfigure);
     },
     (error) => content.replaceChildren(sentence(error)),
@@ -166,7 +161,7 @@ function searchView({ find, isOpen, isConnected, first, choose }: Search): HTMLE
   const columns = [make('div'), make('div')];
   let heights = [0, 0];
   const note = make('p', { className: 'hint', role: 'status' });
-  const more = make('button', { type: 'button', className: 'small', hidden: true }, 'Load more');
+  const more = button('Load more', () => load(false), { className: 'small', hidden: true });
   const results = make(
     'div',
     { className: 'bc-gif-results' },
@@ -182,12 +177,12 @@ function searchView({ find, isOpen, isConnected, first, choose }: Search): HTMLE
       const { title, width, height } = gif;
       const image = make('img', { loading: 'lazy', alt: '', width, height, draggable: false });
       image.src = gifSource(gif.preview);
-      const button = make('button', { type: 'button', className: 'bc-giphy-result', title }, image);
-      button.ariaLabel = `Choose ${isolated(title)}`;
-      button.addEventListener('click', () => choose(gif));
+      const result = make('button', { type: 'button', className: 'bc-giphy-result', title }, image);
+      result.ariaLabel = `Choose ${isolated(title)}`;
+      result.addEventListener('click', () => choose(gif));
       const shorter = heights[1]! < heights[0]! ? 1 : 0;
       const column = columns[shorter]!;
-      column.append(button);
+      column.append(result);
       heights[shorter]! += ((column.clientWidth || columnWidth) * height) / width + gap;
     }
     offset += gifsOnPage;
@@ -225,7 +220,6 @@ function searchView({ find, isOpen, isConnected, first, choose }: Search): HTMLE
     event.preventDefault();
     void load(true);
   });
-  more.addEventListener('click', () => void load(false));
   if (first) queueMicrotask(() => put(first));
   else void load(true);
   return [field, results];

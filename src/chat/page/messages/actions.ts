@@ -1,8 +1,9 @@
 // What can be done with the message under the pointer or the focus. There is one bar, which goes from message to message.
 
 import { setChildren } from '../../../page/children.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { type IconName, iconButton } from '../../../page/icons.ts';
+import type { IconName } from '../../../page/icons.ts';
 import { emojiPickerAnchor, toggleEmojiPicker } from '../emoji/picker.ts';
 import { askToDelete, editMessage } from './edit.ts';
 import { openThread } from './loaded.ts';
@@ -14,11 +15,8 @@ export function installActions(feed: HTMLElement, rowOf: (element: HTMLElement) 
   const bar = make('div', { className: 'bc-actions floats', role: 'toolbar', ariaLabel: 'Message' });
   let shown: MessageRow | undefined;
 
-  const button = (icon: IconName, label: string, press: (row: MessageRow) => void): HTMLElement => {
-    const element = iconButton(make('button', { type: 'button', className: 'small' }), icon, label)!;
-    element.addEventListener('click', () => shown && press(shown));
-    return element;
-  };
+  const button = (icon: IconName, label: string, press: (row: MessageRow) => void): HTMLElement =>
+    signButton(icon, label, () => shown && press(shown), { className: 'small' });
   const smile: HTMLElement = button('smile', 'Add emoji reaction', ({ message }) =>
     toggleEmojiPicker(smile, (emoji) => react(message, emoji)),
   );

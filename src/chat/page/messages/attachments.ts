@@ -3,8 +3,9 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { isolated } from '../../../model/isolated.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { closePlayer, make } from '../../../page/elements.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
@@ -51,9 +52,7 @@ function setShape(frame: HTMLElement, ratio: string): void {
 }
 
 function picture(file: Attachment): HTMLElement {
-  const save = iconButton(make('button', { type: 'button' }), 'download', 'Download image')!;
-  save.classList.add('on-picture', 'small');
-  save.addEventListener('click', () => void download(file));
+  const save = signButton('download', 'Download image', () => download(file), { className: 'on-picture small' });
   const frame = make('div', { className: 'bc-picture image-surface' });
   const known = shapes.get(file.id);
   if (known) setShape(frame, known);
@@ -101,14 +100,13 @@ function video(file: Attachment): HTMLElement {
   };
   const offerRetry = (): void => {
     if (frame.querySelector('.bc-retry')) return;
-    const retry = make('button', { type: 'button', className: 'small bc-retry' }, 'Retry video');
-    retry.addEventListener('click', () => {
+    const again = (retry: HTMLElement): void => {
       retry.remove();
       player.ariaLabel = 'Video attachment';
       player.removeAttribute('src');
       void begin(true);
-    });
-    frame.append(retry);
+    };
+    frame.append(button('Retry video', again, { className: 'small bc-retry' }));
   };
   player.addEventListener('error', () => {
     // Taking its source away is no failure.

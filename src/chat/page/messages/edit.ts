@@ -1,6 +1,7 @@
 // Changing a message that one has written, and deleting it.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { longestText } from '../../messages.ts';
 import { askPlace } from '../ask-chat.ts';
@@ -84,22 +85,17 @@ function editForm(row: MessageRow): HTMLElement {
 /** Asks first, at the foot of the messages; one question at a time, about the message that was chosen last. */
 export function askToDelete({ message }: MessageRow, parent: HTMLElement): void {
   closeQuestion(parent);
-  const keep = make('button', { type: 'button', className: 'small' }, 'Keep');
-  const remove = make('button', { type: 'button', className: 'small danger' }, 'Delete');
+  const keep = button('Keep', () => question.remove(), { className: 'small' });
+  const act = runInChat(() => {
+    question.remove();
+    return deleteMessage(message);
+  });
   const question = make(
     'div',
     { className: 'bc-confirm floats', role: 'alertdialog', ariaLabel: 'Delete this message?' },
     make('span', {}, 'Delete this message? '),
     keep,
-    remove,
-  );
-  keep.addEventListener('click', () => question.remove());
-  remove.addEventListener(
-    'click',
-    runInChat(() => {
-      question.remove();
-      return deleteMessage(message);
-    }),
+    button('Delete', act, { className: 'small danger' }),
   );
   question.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape') return;

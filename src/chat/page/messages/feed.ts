@@ -1,10 +1,11 @@
 // The messages of the conversation that is shown, with the open thread under the message that it belongs to.
 
 import { hearAll } from '../../../page/announcement.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { ListPlace } from '../../../page/follow-end.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
+import { icon } from '../../../page/icons.ts';
 import { dayBegan } from '../../../page/new-day.ts';
 import { emptyPage } from '../../message-pages.ts';
 import type { MessagePage } from '../../messages.ts';
@@ -58,10 +59,16 @@ const markedFor = 4000;
 const [mostPages, mostToQuestion] = [8, 50];
 
 export function messageFeed(): Feed {
-  const back = make('button', { type: 'button', className: 'bare small', ariaLabel: 'Exit thread' });
-  back.append(icon('left'), 'Back to conversation');
-  const latest = make('button', { type: 'button', className: 'bc-latest small', ariaLabel: 'Jump to latest messages' });
-  latest.textContent = '↓ Latest messages';
+  const leave = (): void => {
+    leaveThread();
+    void refresh();
+  };
+  const back = button('Back to conversation', leave, { className: 'bare small', ariaLabel: 'Exit thread' });
+  back.prepend(icon('left'));
+  const latest = button('↓ Latest messages', () => list.follow.latest(), {
+    className: 'bc-latest small',
+    ariaLabel: 'Jump to latest messages',
+  });
   const paintLatest = (): void => {
     const isAbove = !list.follow.isFollowing();
     latest.hidden = !isAbove || !!threadId;
@@ -69,7 +76,7 @@ export function messageFeed(): Feed {
   };
   const list = messageList(false, paintLatest);
   const replies = messageList(true, () => {});
-  const close = iconButton(make('button', { type: 'button', className: 'small' }), 'close', 'Close thread')!;
+  const close = signButton('close', 'Close thread', leave, { className: 'small' });
   const area = make('section', { className: 'bc-thread', ariaLabel: 'Thread' });
   area.append(make('header', {}, make('span', {}, 'Thread'), close), replies.element);
   const element = make('section', { className: 'bc-feed' });
@@ -77,12 +84,6 @@ export function messageFeed(): Feed {
   installActions(element, ({ dataset }) => rowOf(dataset['message']!));
 
   const rowOf = (id: string): MessageRow | undefined => replies.rows.get(id) ?? list.rows.get(id);
-  for (const button of [back, close])
-    button.addEventListener('click', () => {
-      leaveThread();
-      void refresh();
-    });
-  latest.addEventListener('click', () => list.follow.latest());
 
   /** The thread that the lists show, whether its replies have come, and where the user was before it opened. */
   let shownThread: string | undefined;

@@ -2,6 +2,7 @@
 // press.
 
 import { isolated } from '../../../model/isolated.ts';
+import { button } from '../../../page/dialog.ts';
 import { askPlace } from '../ask-chat.ts';
 import '../../../chrome/page/image-surfaces.ts';
 import pLimit from 'p-limit';
@@ -61,18 +62,16 @@ const isPictureAddress = (address: string | undefined): address is string =>
   /^data:image\/(png|jpeg|webp|gif|avif|bmp)[;,]/.test(address ?? '');
 
 function missing({ name }: Attachment, image: HTMLElement, load: () => void): HTMLElement {
-  const retry = make('button', { type: 'button', className: 'small', title: 'Click to retry loading this image.' });
-  retry.textContent = 'Retry image';
+  const again = (): void => {
+    notice.replaceWith(image);
+    load();
+  };
   const notice = make(
     'span',
     { className: 'bc-missing', title: 'You can still download the original image.' },
     make('span', {}, `Preview unavailable — ${isolated(name)}`),
-    retry,
+    button('Retry image', again, { className: 'small', title: 'Click to retry loading this image.' }),
   );
-  retry.addEventListener('click', () => {
-    notice.replaceWith(image);
-    load();
-  });
   return notice;
 }
 

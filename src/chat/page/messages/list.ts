@@ -1,8 +1,10 @@
 // The messages of a conversation or of a thread, oldest first, with the days between them.
 
 import { setChildren } from '../../../page/children.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Follow, followEnd } from '../../../page/follow-end.ts';
+import { pressedOnce } from '../../../page/results.ts';
 import { chatDayLabel } from '../../naming.ts';
 import { changeOf } from '../composer/drafts.ts';
 import { runInChat } from '../state.ts';
@@ -71,15 +73,11 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
     return row;
   };
 
-  const earlier = make('button', { type: 'button', className: 'bc-earlier small' }, 'Load earlier messages');
-  earlier.addEventListener(
-    'click',
-    runInChat(async () => {
-      earlier.disabled = true;
-      follow.leave();
-      await loadEarlier(isThread).finally(() => (earlier.disabled = false));
-    }),
-  );
+  const readEarlier = runInChat(async (button: HTMLButtonElement) => {
+    follow.leave();
+    await pressedOnce(button, () => loadEarlier(isThread));
+  });
+  const earlier = button('Load earlier messages', readEarlier, { className: 'bc-earlier small' });
   const divider = make('div', { className: 'bc-day' }, 'Replies');
   const empty = make('p', { className: 'bc-empty' });
   empty.textContent = isThread

@@ -4,6 +4,7 @@
 import { isolated } from '../../../model/isolated.ts';
 import { sameMembers } from '../../../model/shared.ts';
 import { setChildren } from '../../../page/children.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { drawAvatar } from '../../../people/page/avatar.ts';
 import { decorateMentions } from '../../../people/page/mention-buttons.ts';
@@ -146,19 +147,15 @@ function footOf(row: MessageRow): HTMLElement | undefined {
   const { localOnly, failed, reason = '', isRefused, parentId, replies, unreadReplies } = row.message;
   if (localOnly) {
     if (!failed) return undefined;
-    const button = (text: string, title: string, press: (message: Shown) => unknown): HTMLElement => {
-      const element = make('button', { type: 'button', className: 'small', title }, text);
-      element.addEventListener('click', () => void press(row.message));
-      return element;
-    };
-    const foot = make('div', { className: 'bc-unsent' }, button('Not sent - Retry', reason, deliver));
-    if (isRefused) foot.append(button('Take back', 'Put it back into the field below', takeBack));
+    const offer = (text: string, title: string, press: (message: Shown) => unknown): HTMLElement =>
+      button(text, () => press(row.message), { className: 'small', title });
+    const foot = make('div', { className: 'bc-unsent' }, offer('Not sent - Retry', reason, deliver));
+    if (isRefused) foot.append(offer('Take back', 'Put it back into the field below', takeBack));
     return foot;
   }
   if (parentId || !replies) return undefined;
   const label = replies === 1 ? '1 reply →' : `${replies} replies →`;
-  const link = make('button', { type: 'button', className: 'bc-replies' }, label);
+  const link = button(label, () => openThread(row.message), { className: 'bc-replies' });
   if (unreadReplies) link.append(make('b', {}, `${unreadReplies} new`));
-  link.addEventListener('click', () => openThread(row.message));
   return link;
 }

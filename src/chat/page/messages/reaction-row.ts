@@ -2,8 +2,8 @@
 
 import { Recent } from '../../../model/recent.ts';
 import { setChildren } from '../../../page/children.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import type { Reaction } from '../../messages.ts';
 import { reactedBy, stableReactions } from '../../reactions.ts';
 import { toggleEmojiPicker } from '../emoji/picker.ts';
@@ -23,8 +23,7 @@ function orderOf(id: string): string[] {
 
 export function reactionRow(id: string): ReactionRow {
   const element = make('div', { className: 'bc-reactions' });
-  const add = iconButton(make('button', { type: 'button' }), 'smile', 'Add reaction')!;
-  add.addEventListener('click', () => toggleEmojiPicker(add, (emoji) => react({ id }, emoji)));
+  const add = signButton('smile', 'Add reaction', (from) => toggleEmojiPicker(from, (emoji) => react({ id }, emoji)));
   const buttons = new Map<string, HTMLElement>();
 
   const buttonOf = (emoji: string): HTMLElement => {

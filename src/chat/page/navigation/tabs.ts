@@ -1,8 +1,8 @@
 // The two tabs of the chat: conversations between people, and the chat of the board.
 
 import { hearAll } from '../../../page/announcement.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { navigationTabs, type Tab, unreadFor } from '../../naming.ts';
 import { conversations, inboxChanged } from '../inbox.ts';
 import { canvasBoard, context, conversationWanted, refreshWanted, setContext, stateChanged } from '../state.ts';
@@ -10,9 +10,8 @@ import { isListOpen, navigate, navigationChanged, tab as selectedTab, setOffered
 import { newMessage } from './new-message.ts';
 
 export function tabs(): HTMLElement {
-  const list = iconButton(make('button', { type: 'button' }), 'panel', 'Toggle conversations sidebar')!;
-  list.classList.add('bc-list-toggle');
-  list.addEventListener('click', () => navigate({ isListOpen: !isListOpen }));
+  const toggle = () => navigate({ isListOpen: !isListOpen });
+  const list = signButton('panel', 'Toggle conversations sidebar', toggle, { className: 'bc-list-toggle' });
   const buttons = navigationTabs().map(({ id, label }) => {
     const badge = make('span', { className: 'bc-badge', hidden: true });
     const button = make('button', { type: 'button', role: 'tab' }, label, badge);

@@ -27,10 +27,7 @@ export function soundButton(): HTMLElement {
     iconButton(button, sounds ? 'sound' : 'mute', `${sounds ? 'Mute' : 'Unmute'} chat and mention sounds`);
     button.ariaPressed = String(!sounds);
   };
-  button.addEventListener(
-    'click',
-    runInChat(() => setPreferences({ sounds: !preferences().sounds })),
-  );
+  button.onclick = runInChat(() => setPreferences({ sounds: !preferences().sounds }));
   preferencesChanged.hear(draw);
   draw();
   return button;

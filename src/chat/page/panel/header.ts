@@ -3,8 +3,8 @@
 
 import { panelLayout } from '../../../chrome/page/panel-layout.ts';
 import { hearAll, openList } from '../../../page/announcement.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { drawAvatar } from '../../../people/page/avatar.ts';
 import { conversationName, kindOf } from '../../naming.ts';
 import { inboxChanged, inboxMember } from '../inbox.ts';
@@ -34,8 +34,7 @@ export function header(panel: HTMLElement, close: () => void): HTMLElement {
       ...bells,
     );
   if (place === 'board') panelLayout(panel, head, 'chat');
-  const leave = make('button', { type: 'button', className: 'bc-close', onclick: close });
-  if (place !== 'window') head.append(iconButton(leave, 'close', 'Close chat')!);
+  if (place !== 'window') head.append(signButton('close', 'Close chat', close, { className: 'bc-close' }));
 
   const draw = (): void => {
     kind.textContent = kindOf(context?.kind);

@@ -3,6 +3,7 @@
 
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { openList } from '../../../page/announcement.ts';
+import { button } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { dropKeys } from '../../../page/hold-keys.ts';
 import { keepKeyboard, takeKeyboard } from '../../../page/keyboard.ts';
@@ -153,14 +154,10 @@ function takeFiles(element: HTMLElement): void {
 }
 
 function noConversation(): HTMLElement {
-  const boards = make('button', { type: 'button' }, 'Your boards');
-  boards.addEventListener(
-    'click',
-    runInChat(() => dropKeys(call(board.cloudHome()))),
-  );
+  const showBoards = runInChat(() => dropKeys(call(board.cloudHome())));
   const text =
     'Open a shared board to start a conversation. Chat and files are private to the people who can access that board.';
-  return make('div', { className: 'bc-none' }, make('p', {}, text), boards);
+  return make('div', { className: 'bc-none' }, make('p', {}, text), button('Your boards', showBoards));
 }
 
 export function openPanel({ isHover = false, isInstant = false, isBeside = false }: Opening = {}): void {

@@ -1,7 +1,6 @@
 // The chat moves into a window of its own, and comes back when that closes.
 
-import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
+import { signButton } from '../../../page/dialog.ts';
 import { call } from '../../../page/results.ts';
 import { clearDrafts } from '../composer/drafts.ts';
 import { clearOutgoing } from '../composer/outgoing.ts';
@@ -15,10 +14,9 @@ let isDetached = false;
 
 export function installPopout(): void {
   panelButtons.add(() => {
-    const button = iconButton(make('button', { type: 'button' }), 'popout', 'Pop chat into a window')!;
+    const button = signButton('popout', 'Pop chat into a window', runInChat(popOut));
     // The press must not take the caret out of what is being written.
     button.addEventListener('pointerdown', (event) => event.preventDefault());
-    button.addEventListener('click', runInChat(popOut));
     return button;
   });
   otherWindows.add(({ isHover, conversation }) => {
