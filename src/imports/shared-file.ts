@@ -1,6 +1,7 @@
 // One file that somebody shares by a link: where it is downloaded, and whether the answer is a medium.
 
 import { fileNameWith } from '../boards/archive.ts';
+import { byMimeType } from '../media/media-types.ts';
 import { decoded } from '../model/decoded.ts';
 import { downloadHosts, driveHost, type FileProvider, isAmong, sharedLinkHosts } from './hosts.ts';
 import { isPlainHttps } from './project-links.ts';
@@ -34,18 +35,7 @@ export function sourceURL(provider: FileProvider, link: string): URL {
 export const mayDownloadFrom = (url: URL, provider: FileProvider): boolean =>
   isPlainHttps(url) && isAmong(downloadHosts[provider], url.hostname);
 
-const extensions: Readonly<Record<string, string>> = {
-  'image/png': '.png',
-  'image/jpeg': '.jpg',
-  'image/gif': '.gif',
-  'image/webp': '.webp',
-  'image/avif': '.avif',
-  'image/bmp': '.bmp',
-  'video/mp4': '.mp4',
-  'video/webm': '.webm',
-  'video/quicktime': '.mov',
-  'application/pdf': '.pdf',
-};
+const extensions = byMimeType('.png', '.jpg', '.gif', '.webp', '.avif', '.bmp', '.mp4', '.webm', '.mov', '.pdf');
 const accepted = [...Object.values(extensions), '.jpeg', '.m4v', '.mkv', '.ogv'];
 /** What servers say of a file that they know nothing of. */
 const anyBytes = ['application/octet-stream', 'application/binary'];

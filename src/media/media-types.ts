@@ -34,6 +34,10 @@ export const mediaExtensions = Object.keys(table).map((extension) => extension.s
 export const assetType = (extension: string): Asset['type'] | undefined => row(extension)?.[0];
 export const mimeType = (extension: string): string => row(extension)?.[1] ?? 'application/octet-stream';
 
+/** These extensions, by the types that their files are served as. */
+export const byMimeType = (...extensions: string[]): Readonly<Record<string, string>> =>
+  Object.fromEntries(extensions.map((extension) => [mimeType(extension), extension]));
+
 function row(extension: string) {
   const key = extension.toLowerCase();
   return Object.hasOwn(table, key) ? table[key] : undefined;

@@ -201,13 +201,8 @@ export async function writeVersion(
 ): Promise<Version | undefined> {
   const base = reuse(temporary, destination, needed, earlier, most);
   if (!base) return undefined;
-  const file = openSync(temporary, base.length ? 'r+' : 'wx');
-  try {
-    const layout = layOut(base, base.map(partOf), missing(base, needed), scene);
-    return await fill(file, base, layout, needed, scene, earlier);
-  } finally {
-    closeSync(file);
-  }
+  const layout = layOut(base, base.map(partOf), missing(base, needed), scene);
+  return withFile(temporary, (file) => fill(file, base, layout, needed, scene, earlier), base.length ? 'r+' : 'wx');
 }
 
 function missing(kept: readonly SavedMedium[], needed: ReadonlyMap<string, Medium>): Medium[] {
@@ -232,7 +227,7 @@ async function fill(
     return renamed;
   });
   for (const [{ name, size, path, version, source, at: from }, place] of added) {
-    const stored = await reading(source, (original) =>
+    const stored = await withFile(source, (original) =>
       storeMedium(file, place, name, { file: original, at: from }, size),
     );
     const isStill = source !== path || isSame({ path, version }, earlier);
@@ -242,11 +237,16 @@ async function fill(
   return { media, scene: at };
 }
 
-export async function reading<T>(source: string | number, read: (file: number) => Promise<T>): Promise<T> {
-  if (typeof source === 'number') return read(source);
-  const file = openSync(source, 'r');
+/** Opens a file for as long as the work takes, unless it is open already. */
+export async function withFile<T>(
+  source: string | number,
+  work: (file: number) => Promise<T>,
+  flags = 'r',
+): Promise<T> {
+  if (typeof source === 'number') return work(source);
+  const file = openSync(source, flags);
   try {
-    return await read(file);
+    return await work(file);
   } finally {
     closeSync(file);
   }

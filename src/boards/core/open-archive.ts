@@ -2,7 +2,7 @@
 // checked before the first medium is written, and an archive that is refused leaves nothing behind.
 
 import { randomUUID } from 'node:crypto';
-import { closeSync, fstatSync, mkdirSync, openSync, rmSync, statfsSync } from 'node:fs';
+import { fstatSync, mkdirSync, rmSync, statfsSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { fileFailure } from '../../core/file-failure.ts';
 import { repairDrawingScene } from '../../model/drawing-repair.ts';
@@ -11,7 +11,7 @@ import type { Asset, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS, type ArchiveLimits, isMediaName } from '../archive.ts';
 import { type ArchiveEntry, listEntries, readEntry, readText } from './archive-entries.ts';
-import { openedArchive, type SavedArchive } from './archive-versions.ts';
+import { openedArchive, type SavedArchive, withFile } from './archive-versions.ts';
 import { readBoard, writeBoard } from './board-text.ts';
 import { writeBytes } from './copy-bytes.ts';
 import { type KnownFile, knownFile } from './known-file.ts';
@@ -44,15 +44,12 @@ export async function openToSave(
   // Whatever takes its place while it is read is another's.
   const known = knownFile(source);
   try {
-    const file = openSync(source, 'r');
-    try {
+    return await withFile(source, async (file) => {
       const entries = await checkedEntries(file, limits);
       const scene = readScene(file, entries, limits);
       const unpacked = await unpackMedia(file, scene, entries, join(cacheDir, randomUUID()), registerAsset, limits);
       return { scene, archive: known && openedArchive(source, known, file, entries, unpacked), file: known };
-    } finally {
-      closeSync(file);
-    }
+    });
   } catch (error) {
     throw fileFailure(error, 'open this scene');
   }
@@ -139,15 +136,12 @@ function namedMedia(items: StoredItem[], entries: ArchiveEntry[], limits: Archiv
 
 /** Answers how the file begins. */
 async function unpack(file: number, entry: ArchiveEntry, path: string, limits: ArchiveLimits): Promise<Buffer> {
-  const target = openSync(path, 'wx');
   let start = Buffer.alloc(0);
-  try {
-    await readEntry(file, entry, limits.entry, (part, at) => {
+  const write = (target: number) =>
+    readEntry(file, entry, limits.entry, (part, at) => {
       if (!at) start = Buffer.from(part.subarray(0, 4096));
       writeBytes(part, { file: target, at });
     });
-    return start;
-  } finally {
-    closeSync(target);
-  }
+  await withFile(path, write, 'wx');
+  return start;
 }

@@ -2,11 +2,11 @@
 // copy from it takes the original's place.
 
 import { randomUUID } from 'node:crypto';
-import { closeSync, mkdirSync, openSync, statSync } from 'node:fs';
+import { mkdirSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { isOn } from '../../core/drives.ts';
 import { type FileVersion, fileStatus, keyOf, versionOf } from '../../core/file-version.ts';
-import { type EarlierSaves, reading, stillThere } from './archive-versions.ts';
+import { type EarlierSaves, stillThere, withFile } from './archive-versions.ts';
 import { copyBytes } from './copy-bytes.ts';
 
 /** Answers the copy, or nothing when the medium is nowhere any more. */
@@ -20,13 +20,9 @@ export async function rescue(
   const folder = join(cacheDir, randomUUID());
   mkdirSync(folder, { recursive: true });
   const path = join(folder, basename(original.path));
-  const target = openSync(path, 'wx');
-  try {
-    const { source, at, size } = medium;
-    await reading(source, (file) => copyBytes({ file, at }, { file: target, at: 0 }, size));
-  } finally {
-    closeSync(target);
-  }
+  const { source, at, size } = medium;
+  const copy = (target: number) => withFile(source, (file) => copyBytes({ file, at }, { file: target, at: 0 }, size));
+  await withFile(path, copy, 'wx');
   return { path, version: versionOf(statSync(path)) };
 }
 

@@ -24,6 +24,7 @@ import { docsHost, driveHost, mailHost, reviewHost, sharedLinkHosts, shortReview
 import { normalizeLink } from '../../../imports/project-links.ts';
 import { longestName, sentName } from '../../../imports/shared-file.ts';
 import type { Failure } from '../../../imports/walk.ts';
+import { byMimeType } from '../../../media/media-types.ts';
 import { byteLimit } from '../../../model/byte-limit.ts';
 import { decoded } from '../../../model/decoded.ts';
 import { isolated } from '../../../model/isolated.ts';
@@ -213,18 +214,7 @@ function headersOf({ headers }: IncomingMessage): Headers {
   return new Headers(known.flatMap((name) => (headers[name] ? [[name, headers[name]]] : [])));
 }
 
-const byType: Readonly<Record<string, string>> = {
-  'image/png': '.png',
-  'image/jpeg': '.jpg',
-  'image/gif': '.gif',
-  'image/webp': '.webp',
-  'image/avif': '.avif',
-  'video/mp4': '.mp4',
-  'video/webm': '.webm',
-  'video/quicktime': '.mov',
-  'application/pdf': '.pdf',
-  'audio/mpeg': '.mp3',
-};
+const byType = byMimeType('.png', '.jpg', '.gif', '.webp', '.avif', '.mp4', '.webm', '.mov', '.pdf', '.mp3');
 
 /** What the user reads, and under which extension the file is kept. */
 function nameOf(headers: Headers, address: string): { name: string; extension: string } {
