@@ -133,6 +133,8 @@ const typefaces = (display) => ({
 });
 
 const pageBuild = { ...shared, platform: 'browser', target: 'chrome120', format: 'esm', minify: true };
+/** For scripts that run beside those of a page. */
+const besideBuild = { ...pageBuild, format: 'iife', sourcemap: false };
 
 async function buildPage(name, stem, out) {
   const folder = join(out, 'pages', name);
@@ -211,26 +213,18 @@ export async function buildServicePages(out) {
   // Nobody waits for the fonts of a page that comes from afar.
   const plugins = [typefaces('swap')];
   await build({
-    ...shared,
+    ...besideBuild,
     entryPoints: { 'home-assets': 'src/cloud/page/home-assets.css', pages: 'src/cloud/page/pages.ts' },
     outdir: out,
-    platform: 'browser',
-    target: 'chrome120',
-    format: 'iife',
-    minify: true,
-    sourcemap: false,
     loader: { '.woff2': 'dataurl' },
     plugins,
   });
   // Guests of a review link have the page alone, from wherever they are, and in any browser.
   await build({
-    ...shared,
+    ...pageBuild,
     entryPoints: { guest: 'src/review/guest/page/guest.ts', style: 'src/review/guest/page/guest.css' },
     outdir: join(out, 'guest'),
-    platform: 'browser',
     target: ['chrome109', 'firefox115', 'safari16'],
-    format: 'esm',
-    minify: true,
     sourcemap: false,
     loader: { '.woff2': 'file' },
     plugins,
@@ -241,15 +235,10 @@ export async function buildServicePages(out) {
 /** Runs in the pages of shared reviews; see src/imports/core/share-page.ts. */
 export const buildShareReader = (out) =>
   build({
-    ...shared,
+    ...besideBuild,
     entryPoints: { 'share-reader': 'src/imports/page/share-reader.ts' },
     outdir: out,
-    platform: 'browser',
-    target: 'chrome120',
-    format: 'iife',
     globalName: 'shareReader',
-    minify: true,
-    sourcemap: false,
   });
 
 /** What stands in a page's body, joined. */
@@ -311,7 +300,7 @@ export async function buildAll(out, shown = pages) {
       chunkNames: 'core/[name]-[hash]',
     }),
     build({
-      ...shared,
+      ...besideBuild,
       // Put by the core into each page before the page's own scripts; see src/platform/page/injected.ts.
       entryPoints: {
         'platform/injected': 'src/platform/page/injected.ts',
@@ -319,11 +308,6 @@ export async function buildAll(out, shown = pages) {
         'platform/home-controls': 'src/cloud/page/home-controls.ts',
       },
       outdir: out,
-      platform: 'browser',
-      target: 'chrome120',
-      format: 'iife',
-      minify: true,
-      sourcemap: false,
     }),
     buildShareReader(join(out, 'imports')),
     copyRenderer(out),

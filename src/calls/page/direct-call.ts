@@ -4,7 +4,7 @@ import { type BridgeObject, sentence } from '../../bridge/bridge.ts';
 import { isolated } from '../../model/isolated.ts';
 import { byId } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
-import { call } from '../../page/results.ts';
+import { call, pressedOnce } from '../../page/results.ts';
 import type { directCallBridge } from '../bridge.ts';
 import type { DirectCall } from '../calls.ts';
 import { faultOf, lost } from './fault.ts';
@@ -189,15 +189,8 @@ async function finish(action: 'end' | 'cancel' | 'decline' | 'close', reading = 
 
 const toggle = (line: 'microphone' | 'camera') => async (): Promise<void> => {
   const on = !meeting?.me[line];
-  const press = byId<HTMLButtonElement>(line);
-  press.disabled = true;
-  try {
-    await (line === 'camera' ? meeting?.setCamera(on) : meeting?.setMicrophone(on));
-  } catch (error) {
-    fault.tell(error);
-  } finally {
-    press.disabled = false;
-  }
+  const turn = () => (line === 'camera' ? meeting?.setCamera(on) : meeting?.setMicrophone(on));
+  await pressedOnce(byId<HTMLButtonElement>(line), turn).catch(fault.tell);
 };
 
 answer.onclick = async () => {

@@ -3,7 +3,7 @@
 import type { LocalBoard } from '../../boards/board-files.ts';
 import { isolated } from '../../model/isolated.ts';
 import { make } from '../../page/elements.ts';
-import { call } from '../../page/results.ts';
+import { call, pressedOnce, telling } from '../../page/results.ts';
 
 type LocalBoards = typeof welcome.localBoards;
 
@@ -31,14 +31,7 @@ function card(localBoards: LocalBoards, { id, name, updatedAt }: LocalBoard, hin
     make('strong', { className: 'one-line', title: name, dir: 'auto' }, name),
     make('small', {}, saved),
   );
-  button.onclick = async () => {
-    button.disabled = true;
-    try {
-      await call(localBoards('open', id));
-    } catch (error) {
-      Object.assign(hint, { textContent: (error as Error).message, role: 'alert' });
-    }
-    button.disabled = false;
-  };
+  const complain = telling((textContent) => Object.assign(hint, { textContent, role: 'alert' }));
+  button.onclick = complain(() => pressedOnce(button, () => call(localBoards('open', id))));
   return button;
 }

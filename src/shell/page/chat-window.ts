@@ -16,8 +16,9 @@ import { chatSnapshot, isSteady, keepCurrent, restoreChatWindow, unsent } from '
 import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
 import { installMenuKeys } from '../../chrome/page/menu-keys.ts';
 import { hearAll } from '../../page/announcement.ts';
+import { signButton } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
-import { icon, iconButton } from '../../page/icons.ts';
+import { icon } from '../../page/icons.ts';
 import { call, run } from '../../page/results.ts';
 import type { chatWindowBridge } from '../chat-window-bridge.ts';
 
@@ -48,9 +49,8 @@ panelButtons.add(() => {
   return button;
 });
 panelButtons.add(() => {
-  const button = iconButton(make('button', { type: 'button' }), 'popout', 'Dock chat back into app')!;
+  const button = signButton('popout', 'Dock chat back into app', runInChat(dock));
   button.addEventListener('pointerdown', (event) => event.preventDefault());
-  button.addEventListener('click', runInChat(dock));
   return button;
 });
 

@@ -3,7 +3,7 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
-import { call } from '../../../page/results.ts';
+import { call, telling } from '../../../page/results.ts';
 import type { BoardLook } from '../../page/board/context.ts';
 import type { Plan } from '../../plan/plan.ts';
 import type { Reply } from '../requests.ts';
@@ -174,14 +174,10 @@ export function conversationView(id: string, { hands, status, connections, work,
     event.preventDefault();
     void ask();
   });
-  stop.addEventListener('click', async () => {
+  stop.onclick = telling((text) => status.say(text))(async () => {
     stop.disabled = true;
-    try {
-      await call(board.ai('cancel'));
-      status.say('Stopping…');
-    } catch (error) {
-      status.say(sentence(error));
-    }
+    await call(board.ai('cancel'));
+    status.say('Stopping…');
   });
 
   return {

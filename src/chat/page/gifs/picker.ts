@@ -4,7 +4,7 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { call } from '../../../page/results.ts';
+import { attempt, call, pressedOnce } from '../../../page/results.ts';
 import { gifsOnPage } from '../../gifs.ts';
 import type { Gif } from '../../messages.ts';
 import { ask, contextChanged, generation, stateChanged } from '../state.ts';
@@ -125,19 +125,10 @@ function connectForm(connect: (key: string) => Promise<void>): HTMLElement {
   const field = make('input', {
     ...{ type: 'password', placeholder: 'GIPHY API key', ariaLabel: 'GIPHY API key', autocomplete: 'off' },
   });
-  const button = make('button', { type: 'button', className: 'primary' }, 'Connect GIPHY');
   const note = make('p', { className: 'hint', role: 'status' });
-  button.addEventListener('click', async () => {
-    note.textContent = 'Checking key…';
-    button.disabled = true;
-    try {
-      await connect(field.value.trim());
-    } catch (error) {
-      note.textContent = sentence(error);
-    } finally {
-      button.disabled = false;
-    }
-  });
+  const say = (fault: string): void => void (note.textContent = fault || 'Checking key…');
+  const check = () => attempt(say, () => connect(field.value.trim()));
+  const send = button('Connect GIPHY', (from) => pressedOnce(from, check), { className: 'primary' });
   const text = make(
     'p',
     {},
@@ -145,7 +136,7 @@ function connectForm(connect: (key: string) => Promise<void>): HTMLElement {
     site,
     ', then enter it here. GIPHY integration keys are client-visible; use a key made for Quillfen.',
   );
-  return make('div', { className: 'bc-gif-connect' }, text, field, button, note);
+  return make('div', { className: 'bc-gif-connect' }, text, field, send, note);
 }
 
 type Search = {

@@ -2,8 +2,9 @@
 
 import { isolated } from '../../../../model/isolated.ts';
 import { setChildren } from '../../../../page/children.ts';
+import { signButton } from '../../../../page/dialog.ts';
 import { byId, make } from '../../../../page/elements.ts';
-import { icon, iconButton } from '../../../../page/icons.ts';
+import { icon } from '../../../../page/icons.ts';
 import type { Attachment } from '../../conversation.ts';
 import { change, state } from '../state.ts';
 import { pictureOf, videoButton } from '../transcript/attached.ts';
@@ -25,11 +26,8 @@ export function drawAttachments(): void {
 
 function chipOf(attachment: Attachment): HTMLElement {
   const { kind, name } = attachment;
-  const remove = iconButton(make('button', { type: 'button' }), 'close', `Remove ${isolated(name)}`)!;
-  remove.classList.add('small');
-  remove.addEventListener('click', () =>
-    change({ attachments: state.attachments.filter((each) => each !== attachment) }),
-  );
+  const drop = () => change({ attachments: state.attachments.filter((each) => each !== attachment) });
+  const remove = signButton('close', `Remove ${isolated(name)}`, drop, { className: 'small' });
   const label = make('span', { className: 'one-line', dir: 'auto', title: name }, name);
   if (kind === 'video') return make('div', { className: 'attachment' }, videoButton(attachment), remove);
   const sign = kind === 'image' ? pictureOf(attachment) : icon('file');

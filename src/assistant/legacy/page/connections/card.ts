@@ -1,8 +1,9 @@
 // The strip of connections below the panel's head: one card for each, of which at most one is open.
 
-import { sentence } from '../../../../bridge/bridge.ts';
 import { isText } from '../../../../model/reading.ts';
+import { button } from '../../../../page/dialog.ts';
 import { make } from '../../../../page/elements.ts';
+import { attempt, pressedOnce } from '../../../../page/results.ts';
 import { markOf } from './marks.ts';
 
 export const providerNames = { gmail: 'Gmail', dropbox: 'Dropbox', chatgpt: 'ChatGPT', anthropic: 'Claude' } as const;
@@ -75,19 +76,14 @@ export function workButton(
   work: () => Promise<unknown>,
   failed = (): void => {},
 ): HTMLButtonElement {
-  const button = make('button', { type: 'button' }, label);
-  button.addEventListener('click', async () => {
-    button.disabled = true;
-    message.textContent = '';
-    try {
+  const say = (text: string): void => void (message.textContent = text);
+  const press = async (): Promise<void> => {
+    const isDone = await attempt(say, async () => {
       const said = await work();
       // Or a refresh has said why it failed.
-      if (isText(said)) message.textContent = said;
-    } catch (error) {
-      message.textContent = sentence(error);
-      failed();
-    }
-    button.disabled = false;
-  });
-  return button;
+      if (isText(said)) say(said);
+    });
+    if (!isDone) failed();
+  };
+  return button(label, (from) => pressedOnce(from, press));
 }
