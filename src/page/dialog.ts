@@ -86,11 +86,11 @@ function hearOnce(event: Event): void {
 
 /** A button whose failure is shown to the user. "Cancel" needs none: `value: 'cancel'` closes its dialog. */
 export function button(
-  label: string,
+  label: string | readonly (Node | string)[],
   action: (from: HTMLButtonElement) => unknown,
   properties: Partial<HTMLButtonElement> = {},
 ): HTMLButtonElement {
-  const made = make('button', { type: 'button', ...properties }, label);
+  const made = make('button', { type: 'button', ...properties }, ...[label].flat());
   made.addEventListener(
     'click',
     run(() => action(made)),

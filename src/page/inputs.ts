@@ -10,6 +10,15 @@ export const ticked = (label: string, box: HTMLInputElement): HTMLLabelElement =
 
 export type Choice = readonly [value: string, label: string, color?: string | undefined];
 
+/** What has a name, to be chosen by it; before it, perhaps, an entry for nothing. */
+export const choicesOf = (
+  named: readonly { readonly id: string; readonly name: string }[],
+  first?: string,
+): Choice[] => [
+  ...(first === undefined ? [] : [['', first] as const]),
+  ...named.map(({ id, name }) => [id, name] as const),
+];
+
 /** A list to choose one from. Long names are cut. */
 export function selectOf(choices: readonly Choice[], value = ''): HTMLSelectElement {
   const select = make('select');

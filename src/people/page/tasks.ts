@@ -6,7 +6,7 @@ import { startOf } from '../../model/start-of.ts';
 import { dateField } from '../../page/date-field.ts';
 import { make } from '../../page/elements.ts';
 import { uid } from '../../page/ids.ts';
-import { labelled, selectOf } from '../../page/inputs.ts';
+import { choicesOf, labelled, selectOf } from '../../page/inputs.ts';
 import { call } from '../../page/results.ts';
 import { type NewTask, priorities, type TargetKind, type Task, type TaskKind } from '../task.ts';
 import { faultLine, fillLater, openPeopleDialog } from './dialog.ts';
@@ -100,10 +100,7 @@ function taskForm(
 ): HTMLFormElement {
   // Sent twice because an answer was lost, it is still one task.
   const id = uid();
-  const person = selectOf(
-    members.map(({ id, name }) => [id, name]),
-    proposed,
-  );
+  const person = selectOf(choicesOf(members), proposed);
   const kind = selectOf([
     ['mention', 'Notify about this item'],
     ['task', 'Assign a task'],

@@ -4,7 +4,7 @@ import type { MemberNotification } from '../../cloud/notification.ts';
 import { isolated, pathOf } from '../../model/isolated.ts';
 import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
-import { selectOf } from '../../page/inputs.ts';
+import { choicesOf, selectOf } from '../../page/inputs.ts';
 import { call } from '../../page/results.ts';
 import { assignmentCopy } from '../../people/notification-text.ts';
 import { avatar } from '../../people/page/avatar.ts';
@@ -59,7 +59,7 @@ export async function openTestUsers(): Promise<void> {
 
 function card(dialog: Dialog, user: TestUser, boards: TestUsers['boards']): HTMLElement {
   const { id: userId, memberships } = user;
-  const place = selectOf([['', 'Choose a board'], ...boards.map(({ id, name }) => [id, name] as const)]);
+  const place = selectOf(choicesOf(boards, 'Choose a board'));
   place.ariaLabel = 'Board';
   const access = selectOf(Object.entries(boardAccess));
   access.ariaLabel = 'Access';

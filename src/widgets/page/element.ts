@@ -8,8 +8,9 @@ import { editWidget } from '../../canvas/page/kinds/widget.ts';
 import type { Face } from '../../canvas/page/view/items.ts';
 import { renameField } from '../../canvas/page/view/rename-field.ts';
 import type { Item, Widget } from '../../model/scene.ts';
+import { button, signButton } from '../../page/dialog.ts';
 import { make, update } from '../../page/elements.ts';
-import { icon, iconButton } from '../../page/icons.ts';
+import { icon } from '../../page/icons.ts';
 import { later } from '../../page/later.ts';
 import { openMenu } from '../../page/menu.ts';
 import { run } from '../../page/results.ts';
@@ -91,8 +92,8 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
       make(
         'div',
         { className: 'widget-choices' },
-        button('Resume', start, 'on-picture'),
-        button('Edit code', openCode, 'on-picture'),
+        button('Resume', start, onPicture),
+        button('Edit code', openCode, onPicture),
       ),
     );
   }
@@ -224,28 +225,20 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
       'header',
       { title: 'Drag to move widget · Use Rename to change title' },
       name,
-      iconButton(
-        make('button', { type: 'button', className: 'small', onclick: () => void pictures.pin(preview) }),
-        'image',
-        'Set thumbnail',
-      )!,
+      signButton('image', 'Set thumbnail', () => void pictures.pin(preview), small),
     ),
     make(
       'div',
       { className: 'widget-actions', role: 'toolbar', ariaLabel: 'Widget' },
       appearance,
-      iconButton(button('', rename), 'edit', 'Rename')!,
-      iconButton(button('', openCode), 'code', 'Code')!,
-      iconButton(button('', start), 'play', 'Preview')!,
-      iconButton(button('', pause), 'pause', 'Stop')!,
-      iconButton(button('', pin), 'image', 'Set thumbnail')!,
-      iconButton(
-        button('', async () => (await library()).saveToLibrary(item.name, widget)),
-        'save',
-        'Save to library',
-      )!,
-      iconButton(button('', replace), 'grid', 'My widgets')!,
-      button('Done', finish, 'bare widget-done'),
+      signButton('edit', 'Rename', rename, small),
+      signButton('code', 'Code', openCode, small),
+      signButton('play', 'Preview', start, small),
+      signButton('pause', 'Stop', pause, small),
+      signButton('image', 'Set thumbnail', pin, small),
+      signButton('save', 'Save to library', async () => (await library()).saveToLibrary(item.name, widget), small),
+      signButton('grid', 'My widgets', replace, small),
+      button('Done', finish, { className: 'small bare widget-done' }),
     ),
     body,
   );
@@ -289,5 +282,5 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   };
 }
 
-const button = (label: string, act: () => unknown, look = ''): HTMLButtonElement =>
-  make('button', { type: 'button', className: `small ${look}`, onclick: run(act) }, label);
+const small = { className: 'small' };
+const onPicture = { className: 'small on-picture' };

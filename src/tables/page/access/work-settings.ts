@@ -2,7 +2,7 @@
 
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { type Choice, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
+import { type Choice, choicesOf, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
 import { attempt } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
@@ -35,14 +35,12 @@ function addStandardFields({ columns }: Table): void {
     if (!columns.some(({ name }) => name === field.name)) columns.push({ id: crypto.randomUUID(), ...field });
 }
 
-const withNone = (choices: readonly Choice[]): Choice[] => [['', 'Choose…'], ...choices];
-
 export function openWorkSettings(): void {
   const { id: tableId, columns } = table();
   const policy = state!.workPolicy;
   const fields = roles.map(([role, label, types]) => {
-    const fitting = columns.filter(({ type }) => types.includes(type)).map(({ id, name }): Choice => [id, name]);
-    return { role, label, select: selectOf(withNone(fitting), policy?.[role]) };
+    const fitting = columns.filter(({ type }) => types.includes(type));
+    return { role, label, select: selectOf(choicesOf(fitting, 'Choose…'), policy?.[role]) };
   });
   const status = fields.find(({ role }) => role === 'status')!.select;
   const states = ['Scheduled state', 'In-progress state', 'Completed state'].map((label, at) => ({
@@ -51,7 +49,7 @@ export function openWorkSettings(): void {
   const drawStates = (): void => {
     const options = columns.find(({ id }) => id === status.value)?.options ?? [];
     for (const { select, usual } of states)
-      fillSelect(select, withNone(options.map((option): Choice => [option, option])), usual);
+      fillSelect(select, [['', 'Choose…'], ...options.map((option): Choice => [option, option])], usual);
   };
   status.addEventListener('change', drawStates);
   drawStates();

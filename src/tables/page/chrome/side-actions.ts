@@ -9,9 +9,8 @@ import type { Block, TableEntry } from './block.ts';
 export function sideActions(heading: string, entries: readonly TableEntry[]): Block {
   const rows = entries.map((entry) => {
     const label = make('span');
-    const row = button('', () => entry()?.run(), { className: 'side-row quiet side-action' });
     const sign = make('i');
-    row.append(sign, label);
+    const row = button([sign, label], () => entry()?.run(), { className: 'side-row quiet side-action' });
     return { entry, row, label, sign };
   });
   const element = make('section', { ariaLabel: heading }, make('h4', {}, heading), ...rows.map(({ row }) => row));

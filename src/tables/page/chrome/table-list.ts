@@ -18,8 +18,9 @@ const dragged = 'application/x-quillfen-table';
 export function tableList(): Block {
   const list = make('div', { role: 'list' });
   const add = signButton('plus', 'New table', createTableDialog, { className: 'small' });
-  const more = button('', createTableDialog, { className: 'side-row quiet' });
-  more.append(icon('plus'), make('span', {}, 'New table'));
+  const more = button([icon('plus'), make('span', {}, 'New table')], createTableDialog, {
+    className: 'side-row quiet',
+  });
   let drawn = '';
   return {
     element: make('section', { ariaLabel: 'Organize' }, make('h4', {}, 'Organize', add), list, more),
@@ -36,8 +37,9 @@ export function tableList(): Block {
 }
 
 function rowOf({ id, name }: CatalogEntry, isOpen: boolean): HTMLElement {
-  const open = button('', () => selectTable(id), { className: 'side-name', ariaLabel: `Open table ${isolated(name)}` });
-  open.append(icon('table'), make('span', { dir: 'auto' }, name));
+  const open = button([icon('table'), make('span', { dir: 'auto' }, name)], () => selectTable(id), {
+    ...{ className: 'side-name', ariaLabel: `Open table ${isolated(name)}` },
+  });
   if (isOpen) open.ariaCurrent = 'page';
   const options = signButton('more', `Table options: ${isolated(name)}`, () => tableOptions(id), {
     className: 'small',

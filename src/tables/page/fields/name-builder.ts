@@ -171,14 +171,13 @@ function openNameBuilder(id: string, cell: HTMLElement): void {
     shown = now;
     const { columns, separator = '_' } = now;
     const add = button(
-      '',
+      [icon('plus'), 'Column'],
       (from) =>
         pick(from, 'Choose column', fields(), '', (chosen) =>
           change({ columns: [...(builder()?.columns ?? []), chosen] }),
         ),
       { className: 'name-add', disabled: columns.length >= columnLimit },
     );
-    add.append(icon('plus'), 'Column');
     parts.replaceChildren(
       ...columns.flatMap((column, at) => (at ? [separatorChip(separator), partOf(column, at)] : [partOf(column, at)])),
       add,

@@ -118,7 +118,7 @@ export function optionSettings(field: Partial<Column>): Settings {
     next = undefined;
     list.replaceChildren(...options.map(rowOf));
   };
-  const add = button('', () => {
+  const add = button([icon('plus'), 'Add option'], () => {
     let name = `Option ${options.length + 1}`;
     while (options.includes(name)) name += '+';
     options.push(name);
@@ -126,7 +126,6 @@ export function optionSettings(field: Partial<Column>): Settings {
     list.querySelector<HTMLInputElement>('.field-option:last-child > input:not([type="color"])')!.select();
   });
   add.className = 'small';
-  add.append(icon('plus'), 'Add option');
   draw();
 
   return {

@@ -2,7 +2,7 @@
 
 import { pathOf } from '../../../model/isolated.ts';
 import { make } from '../../../page/elements.ts';
-import { type Choice, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
+import { type Choice, choicesOf, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
 import { holds } from '../../field-types.ts';
 import { aggregates, type Column, linkedIds } from '../../table.ts';
 import { FieldFault } from '../chrome/form.ts';
@@ -21,7 +21,7 @@ export function relationSettings(field: Partial<Column>): Settings {
     isSet && field.targetBoard ? sharedKey(field.targetBoard, field.targetTable) : field.targetTable || here.id;
 
   const targets: Choice[] = [
-    ...tables.map(({ id, name }): Choice => [id, name]),
+    ...choicesOf(tables),
     ...referenceSources.map(
       ({ sourceBoard, sourceBoardName, sourceTable, table }): Choice => [
         sharedKey(sourceBoard, sourceTable),
@@ -32,7 +32,6 @@ export function relationSettings(field: Partial<Column>): Settings {
   if (own.startsWith('shared:') && !targets.some(([id]) => id === own))
     targets.push([own, 'Unavailable shared source']);
   const links = here.columns.filter(({ type }) => holds(type) === 'records');
-  const tableChoices = tables.map(({ id, name }): Choice => [id, name]);
 
   const target = selectOf(targets, own);
   const selection = selectOf(
@@ -50,7 +49,7 @@ export function relationSettings(field: Partial<Column>): Settings {
     ],
     field.sourceTable ? 'inward' : 'outward',
   );
-  const source = selectOf(tableChoices, field.sourceTable);
+  const source = selectOf(choicesOf(tables), field.sourceTable);
   const sourceLink = selectOf([]);
   const value = selectOf([]);
   const aggregate = selectOf(
@@ -149,5 +148,3 @@ export function relationSettings(field: Partial<Column>): Settings {
     },
   };
 }
-
-const choicesOf = (columns: readonly Column[]): Choice[] => columns.map(({ id, name }) => [id, name]);

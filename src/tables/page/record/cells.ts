@@ -29,10 +29,7 @@ const more = (
   label: string,
   open: (from: HTMLButtonElement) => unknown,
   isStill = false,
-): HTMLElement => {
-  const made = signButton(name, label, open, { className: 'tiny', disabled: isStill, tabIndex: -1 });
-  return made;
-};
+): HTMLElement => signButton(name, label, open, { className: 'tiny', disabled: isStill, tabIndex: -1 });
 
 /** The names of linked records, and the list that changes them. Whoever may not change them can still open them. */
 export const linkedRecords: CellKind = {
@@ -45,9 +42,8 @@ export const linkedRecords: CellKind = {
       element.replaceChildren(plus(label, false, open));
       return;
     }
-    const made = button('', open, { className: 'project-picks', ariaLabel: label, title: names, tabIndex: -1 });
-    made.append(make('span', { className: 'project-pick', dir: 'auto' }, names));
-    element.replaceChildren(made);
+    const look = { className: 'project-picks', ariaLabel: label, title: names, tabIndex: -1 };
+    element.replaceChildren(button([make('span', { className: 'project-pick', dir: 'auto' }, names)], open, look));
   },
   edit: (element, { row, column }) => openLinkedRecords(element, row, column),
 };
@@ -123,22 +119,15 @@ export const source: CellKind = {
     const parts: HTMLElement[] = [];
     if (version) {
       const item = boardItem(version.itemId);
-      const open = button('', () => openAsset(version.itemId), { ...textButton, disabled: !item });
+      const name = `v${version.number} · ${isolated(item ? itemName(item) : version.name)}`;
+      const words = [brandMark(), make('span', { className: 'one-line' }, name)];
+      const open = button(words, () => openAsset(version.itemId), { ...textButton, disabled: !item });
       open.title = open.ariaLabel = 'Open linked asset in Quillfen';
-      open.append(
-        brandMark(),
-        make(
-          'span',
-          { className: 'one-line' },
-          `v${version.number} · ${isolated(item ? itemName(item) : version.name)}`,
-        ),
-      );
       parts.push(open);
     }
     if (outside) {
-      const open = button('', () => call(board.openLink(outside.url)), textButton);
+      const open = button([icon(outside.provider)], () => call(board.openLink(outside.url)), textButton);
       open.title = open.ariaLabel = 'Open original';
-      open.append(icon(outside.provider));
       if (!version) open.append(make('span', { className: 'one-line' }, 'Source file'));
       parts.push(open);
     }

@@ -3,7 +3,7 @@
 import { isolated } from '../../../model/isolated.ts';
 import { type DateField, dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
-import { type Choice, fillSelect, labelled, ticked } from '../../../page/inputs.ts';
+import { type Choice, choicesOf, fillSelect, labelled, ticked } from '../../../page/inputs.ts';
 import { holds } from '../../field-types.ts';
 import { type Column, cellTextLimit, type Link, type Range, type Value } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
@@ -95,7 +95,7 @@ function selectInput(column: Column): FieldInput {
       const chosen = plainValue(value);
       const choices: Choice[] =
         holds(column.type) === 'person'
-          ? (state?.members ?? []).map(({ id, name }): Choice => [id, name])
+          ? choicesOf(state?.members ?? [])
           : (column.options ?? []).map((option): Choice => [option, option, optionColor(column, option)]);
       // Somebody who has left the board, or an option that is gone.
       if (chosen && !choices.some(([id]) => id === chosen))

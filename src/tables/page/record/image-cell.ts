@@ -33,9 +33,9 @@ export const images: CellKind = {
 };
 
 function imageFigure(holder: ImageHolder, id: string, isStill: boolean): HTMLElement {
-  const open = button('', () => enlarge(holder, id), { className: 'table-image-thumb', tabIndex: -1 });
+  const look = { className: 'table-image-thumb', tabIndex: -1 };
+  const open = button([smallImage(holder, id)], () => enlarge(holder, id), look);
   open.title = open.ariaLabel = 'Enlarge image';
-  open.append(smallImage(holder, id));
   const figure = make('figure', { className: 'table-image-item' }, open);
   if (isStill) return figure;
   const remove = signButton('close', 'Remove image', () => removeImage(holder, id), {
@@ -57,8 +57,7 @@ export function addButton(holder: ImageHolder, label: string, isStill: boolean, 
     files.addEventListener('change', run(send));
     files.click();
   };
-  const made = button('', choose, { className: 'table-image-add', disabled: isStill, tabIndex: -1 });
+  const made = button([icon('plus')], choose, { className: 'table-image-add', disabled: isStill, tabIndex: -1 });
   made.title = made.ariaLabel = label;
-  made.append(icon('plus'));
   return made;
 }

@@ -4,7 +4,7 @@
 import { isolated } from '../../../model/isolated.ts';
 import { button } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
-import { fillSelect } from '../../../page/inputs.ts';
+import { choicesOf, fillSelect } from '../../../page/inputs.ts';
 import { run } from '../../../page/results.ts';
 import { holds, readonlyTypes } from '../../field-types.ts';
 import { notesPreview } from '../../records/review-notes.ts';
@@ -187,8 +187,7 @@ function sectionPart({ id }: Row): Part {
     draw({ sectionId = '' }) {
       select.disabled = isLocked();
       const { sections = [] } = table();
-      if (shown !== sections)
-        fillSelect(select, [['', 'Unsectioned'], ...sections.map(({ id, name }) => [id, name] as const)], sectionId);
+      if (shown !== sections) fillSelect(select, choicesOf(sections, 'Unsectioned'), sectionId);
       shown = sections;
       select.value = sectionId;
     },

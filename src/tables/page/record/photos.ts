@@ -15,15 +15,14 @@ export function photosPart(row: Row, column: Column): Part {
   let latest = row;
   const isStill = (): boolean => isCellLocked(latest, column);
   takesImages(element, () => holder, isStill);
-  const add = button('', () => chooseImage(holder), { className: 'record-add-photo muted' });
-  add.append(icon('plus'), column.imageAttachments ? 'Add image' : 'Add completion photo');
+  const words = column.imageAttachments ? 'Add image' : 'Add completion photo';
+  const add = button([icon('plus'), words], () => chooseImage(holder), { className: 'record-add-photo muted' });
 
   const figure = (id: string): HTMLElement => {
-    const open = button('', () => enlarge(holder, id), {
+    const open = button([smallImage(holder, id, 'Completion photo')], () => enlarge(holder, id), {
       className: 'record-photo',
       ariaLabel: 'Open completion photo',
     });
-    open.append(smallImage(holder, id, 'Completion photo'));
     const remove = button('Remove photo', () => removeImage(holder, id), {
       className: 'on-picture',
       disabled: isStill(),

@@ -65,10 +65,9 @@ export function drawSectionImages(line: HTMLElement, name: HTMLElement, id: stri
 }
 
 function manageButton(line: HTMLElement): HTMLButtonElement {
-  const manage = signButton('image', 'Images', () => manageImages(line.dataset['section']!), {
+  return signButton('image', 'Images', () => manageImages(line.dataset['section']!), {
     className: 'tiny table-section-images-button',
   });
-  return manage;
 }
 
 function manageImages(id: string): void {
@@ -90,9 +89,10 @@ function manageImages(id: string): void {
   const setCover = (image: string): Promise<boolean> =>
     mutateSection(id, (section) => void (section.coverImage = image));
   const option = (image: string): HTMLElement => {
-    const open = button('', () => enlarge(holder, image), { className: 'table-section-image-option' });
+    const open = button([smallImage(holder, image)], () => enlarge(holder, image), {
+      className: 'table-section-image-option',
+    });
     open.title = open.ariaLabel = 'Enlarge section image';
-    open.append(smallImage(holder, image));
     const isCover = image === cover;
     const use = change(isCover ? 'Cover' : 'Use as cover', 'Use image as section cover', () => setCover(image));
     use.classList.toggle('active', isCover);

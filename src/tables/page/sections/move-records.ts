@@ -1,7 +1,7 @@
 // Puts records into a section, or into a new one.
 
 import { make } from '../../../page/elements.ts';
-import { labelled, selectOf } from '../../../page/inputs.ts';
+import { choicesOf, labelled, selectOf } from '../../../page/inputs.ts';
 import { putSection } from '../../records/sections.ts';
 import type { Row, Section } from '../../table.ts';
 import { FieldFault, openForm } from '../chrome/form.ts';
@@ -14,10 +14,7 @@ import { slide } from './slide.ts';
 export function askForSection(rows: readonly Row[]): void {
   const { sections = [] } = table();
   const id = crypto.randomUUID();
-  const chosen = selectOf([
-    ['', 'Create a new section'],
-    ...sections.map(({ id, name }): [string, string] => [id, name]),
-  ]);
+  const chosen = selectOf(choicesOf(sections, 'Create a new section'));
   const name = make('input', { maxLength: 80, autocomplete: 'off' });
   const description = make('textarea', { maxLength: 500 });
   const color = make('input', { type: 'color', value: '#8dbce9' });

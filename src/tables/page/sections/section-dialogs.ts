@@ -5,7 +5,7 @@ import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
-import { labelled, selectOf } from '../../../page/inputs.ts';
+import { choicesOf, labelled, selectOf } from '../../../page/inputs.ts';
 import { attempt, pressedOnce } from '../../../page/results.ts';
 import { moveSection, putSection, removeSection } from '../../records/sections.ts';
 import type { Section } from '../../table.ts';
@@ -18,8 +18,7 @@ import { slide } from './slide.ts';
 
 const nameLimit = 80;
 
-export const groupChoices = (id = ''): HTMLSelectElement =>
-  selectOf([['', 'None'], ...boardGroups().map(({ id, name }) => [id, name] as const)], id);
+export const groupChoices = (id = ''): HTMLSelectElement => selectOf(choicesOf(boardGroups(), 'None'), id);
 
 const hint = (): HTMLElement =>
   make('p', { className: 'project-hint muted' }, 'A shortcut to that group on the board. Contents stay separate.');
@@ -110,7 +109,7 @@ export function openSection(id: string): void {
     name.blur();
   });
 
-  const show = action('external', 'Show on board', async () => {
+  const show = button([icon('external'), 'Show on board'], async () => {
     if (!(await commit())) return;
     dialog.close();
     showGroup(group.value);
@@ -126,7 +125,7 @@ export function openSection(id: string): void {
     }
     drawLink();
   });
-  const subsection = action('plus', 'Add subsection', async () => {
+  const subsection = button([icon('plus'), 'Add subsection'], async () => {
     await commit();
     dialog.close();
     askNewSection(id);
@@ -135,9 +134,9 @@ export function openSection(id: string): void {
     if (await slide(change, id)) dialog.close();
     else status.textContent = 'Could not save. Keep this open and try again.';
   };
-  const raise = action('plus', 'Move to top level', () => close(() => mutate((copy) => moveSection(copy, id))));
+  const raise = button([icon('plus'), 'Move to top level'], () => close(() => mutate((copy) => moveSection(copy, id))));
   raise.hidden = !found.parentId;
-  const remove = action('trash', 'Delete section', async () => {
+  const remove = button([icon('trash'), 'Delete section'], async () => {
     stored = name.value.trim();
     await close(() => mutate((copy) => removeSection(copy, id)));
   });
@@ -160,10 +159,4 @@ export function openSection(id: string): void {
   dialog.addEventListener('close', () => {
     if (!isStill && name.value.trim() && name.value.trim() !== stored) void commit();
   });
-}
-
-function action(picture: Parameters<typeof icon>[0], label: string, work: () => unknown): HTMLButtonElement {
-  const made = button('', work);
-  made.append(icon(picture), label);
-  return made;
 }

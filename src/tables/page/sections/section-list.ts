@@ -28,8 +28,9 @@ function entriesOf(collapsed: readonly string[]): Entry[] {
 export function sectionList(): Block {
   const add = signButton('plus', 'New section', () => askNewSection(), { className: 'small' });
   const tree = make('div', { className: 'section-tree', role: 'list' });
-  const manage = button('', manageSections, { className: 'side-row quiet' });
-  manage.append(icon('adjust'), make('span', {}, 'Manage sections…'));
+  const manage = button([icon('adjust'), make('span', {}, 'Manage sections…')], manageSections, {
+    className: 'side-row quiet',
+  });
   const element = make(
     'section',
     { ariaLabel: 'Table sections' },
@@ -59,17 +60,16 @@ function rowOf({ section, rows, depth = 0 }: Entry, tree: HTMLElement, isManaged
   const { id, name } = section;
   const { collapsed = [] } = view;
   const isFolded = collapsed.includes(id);
-  const fold = button('', () => {
+  const fold = button([icon('chevron')], () => {
     const others = collapsed.filter((other) => other !== id);
     updateView({ collapsed: isFolded ? others : [...others, id], sections: true, groupBy: '' });
   });
-  fold.append(icon('chevron'));
   fold.className = 'section-fold';
   fold.ariaLabel = `Toggle section ${isolated(name)}`;
   fold.ariaExpanded = String(!isFolded);
-  const open = button('', () => isManaged || showSection(id), { className: 'side-name' });
-  open.append(make('span', { dir: 'auto' }, name));
-  open.ariaLabel = `${isolated(name)} · ${rows.length}`;
+  const open = button([make('span', { dir: 'auto' }, name)], () => isManaged || showSection(id), {
+    ...{ className: 'side-name', ariaLabel: `${isolated(name)} · ${rows.length}` },
+  });
   if (isManaged) {
     open.title = 'Double-click to rename';
     open.addEventListener('dblclick', () => openSection(id));

@@ -3,7 +3,7 @@
 import { isolated, pathOf } from '../../../model/isolated.ts';
 import { closedWith } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { type Choice, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
+import { choicesOf, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
 import { isShared, linkTargets, type TableTemplate, withTargets } from '../../changes/templates.ts';
 import { holds } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
@@ -17,11 +17,6 @@ export async function resolveTemplate(template: TableTemplate): Promise<Column[]
   const columns = await withSharedTargets(template);
   return columns && withLocalTargets({ ...template, columns });
 }
-
-const nameChoices = (entries: readonly { readonly id: string; readonly name: string }[], first: string): Choice[] => [
-  ['', first],
-  ...entries.map(({ id, name }): Choice => [id, name]),
-];
 
 /** A form of lists. `dependents` are made anew whenever one of the first changes. */
 async function choose(
@@ -59,7 +54,7 @@ async function withSharedTargets({ columns }: TableTemplate): Promise<readonly C
       ...{ targetBoard: sourceBoard, targetTable: sourceTable },
     })),
   ];
-  const chosen = new Map(missing.map(({ id }) => [id, selectOf(nameChoices(places, 'Choose a table'))]));
+  const chosen = new Map(missing.map(({ id }) => [id, selectOf(choicesOf(places, 'Choose a table'))]));
   const fields = new Map<string, HTMLSelectElement>();
   const isDone = await choose(
     'Choose shared template targets',
@@ -70,7 +65,7 @@ async function withSharedTargets({ columns }: TableTemplate): Promise<readonly C
       columns.flatMap((column) => {
         const place = places.find(({ id }) => id === chosen.get(column.linkColumn ?? '')?.value);
         if (!column.lookupColumn || !place) return [];
-        const choices = nameChoices(place.columns, 'Choose a permitted field');
+        const choices = choicesOf(place.columns, 'Choose a permitted field');
         const select = selectOf(choices, fields.get(column.id)?.value);
         fields.set(column.id, select);
         return [labelled(`${isolated(column.name)} value field`, select)];
@@ -102,7 +97,7 @@ async function withLocalTargets(template: TableTemplate): Promise<Column[] | und
     else if (id !== sourceId) missing.push(id);
   if (!missing.length) return withTargets(columns, places);
 
-  const chosen = new Map(missing.map((id) => [id, selectOf(nameChoices(tables, 'Choose a table'))]));
+  const chosen = new Map(missing.map((id) => [id, selectOf(choicesOf(tables, 'Choose a table'))]));
   const values = new Map<string, HTMLSelectElement>();
   const backs = new Map<string, HTMLSelectElement>();
   const sourceOf = ({ sourceTable, linkColumn }: Column): string | undefined => {
@@ -121,7 +116,7 @@ async function withLocalTargets(template: TableTemplate): Promise<Column[] | und
           holds(type) === 'records' && !targetBoard && (targetTable || select.value) === here,
       );
       const list = backs.get(column.id) ?? selectOf([]);
-      fillSelect(list, nameChoices(back, 'Choose a linked-record field'), list.value);
+      fillSelect(list, choicesOf(back, 'Choose a linked-record field'), list.value);
       backs.set(column.id, list);
       made.push(labelled(`${isolated(column.name)} · link back to this table`, list));
     }
@@ -129,7 +124,7 @@ async function withLocalTargets(template: TableTemplate): Promise<Column[] | und
       const old = targets.find(({ id }) => id === source)?.columns.find(({ id }) => id === column.lookupColumn)?.name;
       const alike = fields.find(({ name }) => name === old)?.id;
       const list = values.get(column.id) ?? selectOf([]);
-      fillSelect(list, nameChoices(fields, 'Choose a value field'), list.value || (alike ?? ''));
+      fillSelect(list, choicesOf(fields, 'Choose a value field'), list.value || (alike ?? ''));
       values.set(column.id, list);
       made.push(labelled(`${isolated(column.name)} · value field`, list));
     }

@@ -3,7 +3,7 @@
 import { isolated } from '../../../model/isolated.ts';
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { labelled, selectOf } from '../../../page/inputs.ts';
+import { choicesOf, labelled, selectOf } from '../../../page/inputs.ts';
 import { toast } from '../../../page/toast.ts';
 import { type TableTemplate, withPrimary } from '../../changes/templates.ts';
 import type { Column } from '../../table.ts';
@@ -21,7 +21,7 @@ export const templateEntries: readonly TableEntry[] = [
 
 export function useTemplate(): void {
   const library = readTemplates(state!.me);
-  const chosen = selectOf(library.map(({ id, name }) => [id, name]));
+  const chosen = selectOf(choicesOf(library));
   const preview = make('div', { className: 'template-preview' });
   const current = (): TableTemplate | undefined => library.find(({ id }) => id === chosen.value);
   const draw = (): void => {

@@ -1,7 +1,7 @@
 // One value for a field of many records.
 
 import { make } from '../../../page/elements.ts';
-import { labelled, selectOf } from '../../../page/inputs.ts';
+import { choicesOf, labelled, selectOf } from '../../../page/inputs.ts';
 import { counted } from '../../../text/counted.ts';
 import { holds, ownTypes, readonlyTypes } from '../../field-types.ts';
 import type { Row, Value } from '../../table.ts';
@@ -11,7 +11,7 @@ import { mutate, table } from '../state/tables.ts';
 
 export function editSelectedRecords(selected: readonly Row[]): void {
   const columns = table().columns.filter(({ type }) => !readonlyTypes.has(type) && !ownTypes.has(type));
-  const field = selectOf(columns.map(({ id, name }) => [id, name]));
+  const field = selectOf(choicesOf(columns));
   const place = make('div', { className: 'project-new-value' });
   let input: FieldInput | undefined;
 

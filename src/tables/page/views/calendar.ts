@@ -142,10 +142,10 @@ function weekOf(segments: readonly CalendarSegment[], from: number, first: strin
 }
 
 function dayCell(day: string, hidden: readonly Row[]): HTMLElement {
-  const name = button('', () => updateView({ calendarMode: 'day', calendarDate: day }), {
+  const words = [weekday(day), make('b', {}, String(Number(day.slice(8))))];
+  const name = button(words, () => updateView({ calendarMode: 'day', calendarDate: day }), {
     ...{ className: 'calendar-day-name muted', ariaLabel: `Open day ${day}` },
   });
-  name.append(weekday(day), make('b', {}, String(Number(day.slice(8)))));
   const add = signButton('plus', `Add row on ${day}`, () => createRow(planned(day)), {
     className: 'small',
     disabled: isLocked(),
@@ -169,8 +169,8 @@ function spanOf(
 ) {
   const title = titleOf(row);
   const range = rangeOf(row)!;
-  const span = button('', () => openRecord(row.id), { className: 'project-span' });
-  span.append(make('span', { className: 'one-line', dir: 'auto' }, title));
+  const words = make('span', { className: 'one-line', dir: 'auto' }, title);
+  const span = button([words], () => openRecord(row.id), { className: 'project-span' });
   span.ariaLabel = `Open scheduled row ${isolated(title)}`;
   span.title = `${isolated(title)} · ${range.start} → ${range.end}`;
   span.dataset['record'] = row.id;

@@ -30,9 +30,8 @@ export function filterChips(): Block {
       const chips = texts.flatMap((text, at) => {
         if (!text) return [];
         const remove = (): void => updateView({ filters: (view.filters ?? []).toSpliced(at, 1) });
-        const chip = button('', remove, { title: `Remove filter ${text.field}` });
-        chip.append(make('b', {}, text.field), ' ', make('span', {}, text.operator), ' ', text.value, icon('close'));
-        return [chip];
+        const words = [make('b', {}, text.field), ' ', make('span', {}, text.operator), ' ', text.value];
+        return [button([...words, icon('close')], remove, { title: `Remove filter ${text.field}` })];
       });
       element.replaceChildren(...chips);
     },

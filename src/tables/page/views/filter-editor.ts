@@ -6,7 +6,7 @@ import { calendarFor } from '../../../page/date-field.ts';
 import { button, confirmByEnter, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
-import { selectOf, ticked } from '../../../page/inputs.ts';
+import { choicesOf, selectOf, ticked } from '../../../page/inputs.ts';
 import { typedDate, typedNumber, writtenDate, writtenNumber } from '../../../page/typed.ts';
 import { folded } from '../../../text/folded.ts';
 import { holds, scheduleTypes } from '../../field-types.ts';
@@ -74,14 +74,13 @@ function openFilterEditor(beside: HTMLElement): void {
   };
   draw();
 
-  const add = button('', () => {
+  const add = button([icon('plus'), 'Add condition'], () => {
     const [first] = table().columns;
     if (conditions.length >= conditionLimit || !first) return;
     conditions.push({ column: first.id, operator: 'contains', value: '' });
     draw();
     lines.lastElementChild?.scrollIntoView({ block: 'nearest' });
   });
-  add.append(icon('plus'), 'Add condition');
   const clear = button('Clear filters', () => {
     close();
     updateView({ filters: [] });
@@ -119,10 +118,7 @@ function conditionLine(condition: ViewFilter, redraw: () => void, remove: () => 
   if (!offered.some(([id]) => id === condition.operator)) choose(condition, operators[0]![0], column);
   else if (!named && isSelectionField(column) && takesValue(condition.operator)) condition.values ??= [];
 
-  const field = selectOf(
-    columns.map(({ id, name }) => [id, name]),
-    column.id,
-  );
+  const field = selectOf(choicesOf(columns), column.id);
   field.ariaLabel = 'Field';
   field.addEventListener('change', () => {
     const next = columns.find(({ id }) => id === field.value)!;

@@ -2,9 +2,9 @@
 
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { type Choice, labelled, selectOf } from '../../../page/inputs.ts';
+import { type Choice, choicesOf, labelled, selectOf } from '../../../page/inputs.ts';
 import { groupableTypes } from '../../field-types.ts';
-import { type Column, sectionLimit } from '../../table.ts';
+import { sectionLimit } from '../../table.ts';
 import type { ViewOptions } from '../../views/view-config.ts';
 import type { Block } from '../chrome/block.ts';
 import { toolButton } from '../chrome/tool-button.ts';
@@ -16,17 +16,18 @@ import { openPopover } from './popover.ts';
 import { removeFromSection, selectedRecords } from './selection-tools.ts';
 import { listSetting } from './settings.ts';
 
-const choicesOf = (columns: readonly Column[]): Choice[] => [
-  ['', 'None'],
-  ...columns.map(({ id, name }): Choice => [id, name]),
-];
-
 export const groupTool = (): Block =>
   toolButton({
     ...{ label: 'Group', icon: 'group' },
     count: () => (view.groupBy || view.sections ? 1 : 0),
     press(beside) {
-      const field = selectOf(choicesOf(table().columns.filter(({ type }) => groupableTypes.has(type))), view.groupBy);
+      const field = selectOf(
+        choicesOf(
+          table().columns.filter(({ type }) => groupableTypes.has(type)),
+          'None',
+        ),
+        view.groupBy,
+      );
       const by =
         (groupBy: string, sections = false) =>
         () => {
@@ -68,7 +69,7 @@ export const sortTool = (): Block =>
     ...{ label: 'Sort', icon: 'sort' },
     count: () => (view.sortColumn ? 1 : 0),
     press(beside) {
-      const field = selectOf(choicesOf(table().columns), view.sortColumn);
+      const field = selectOf(choicesOf(table().columns, 'None'), view.sortColumn);
       const directions: Choice[] = [
         ['1', 'Ascending'],
         ['-1', 'Descending'],

@@ -26,21 +26,20 @@ export function makeLane(value: string, field: () => Column | undefined): Kanban
   const swatch = make('i', { className: 'swatch' });
   const name = make('span', { className: 'one-line', dir: 'auto' });
   const count = make('small');
-  const rename = button('', () =>
+  const rename = button([swatch, name, count], () =>
     askName({
       ...{ title: 'Rename column', confirm: 'Rename', value },
       save: (typed) => mutate((copy) => renameLane(copy, field()!.id, value, typed)),
     }),
   );
   rename.className = 'project-lane-name';
-  rename.append(swatch, name, count);
   const more = signButton('more', `Kanban column actions: ${value}`, () => askToRemove(value, field()!.id), {
     className: 'small',
   });
   const cards = make('div', { className: 'project-cards' });
-  const add = button('', () => createRow({ [field()!.id]: value }));
-  add.className = 'project-add-card';
-  add.append(icon('plus'), 'Add card');
+  const add = button([icon('plus'), 'Add card'], () => createRow({ [field()!.id]: value }), {
+    className: 'project-add-card',
+  });
   const element = make('section', { className: 'project-lane' }, make('header', {}, rename, more), cards, add);
   element.dataset['lane'] = value;
   rename.addEventListener('pointerdown', (event) => {

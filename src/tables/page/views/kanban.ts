@@ -45,14 +45,13 @@ export function kanbanView(): TableView {
   const board = make('div', { className: 'project-kanban' });
   const missing = make('p', { className: 'project-view-missing' });
   missing.textContent = 'Add a Choice column in Table to create a choice workflow.';
-  const add = button('', () =>
+  const add = button([icon('plus'), 'Add column'], () =>
     askName({
       ...{ title: 'New Kanban column', confirm: 'Add column' },
       save: (name) => mutate((copy) => addLane(copy, field()!.id, name)),
     }),
   );
   add.className = 'project-add-lane';
-  add.append(icon('plus'), 'Add column');
   const element = make('div', { className: 'project-kanban-view' }, settings, board, add, missing);
 
   const lanes = new Map<string, KanbanLane>();

@@ -40,9 +40,7 @@ async function storeCurrent(saved: SavedView): Promise<boolean> {
 
 export function savedViewTabs(): Block {
   const list = make('div', { className: 'project-saved-views', role: 'list', ariaLabel: 'Views' });
-  const add = button('', () => askSettings());
-  add.append(icon('plus'), 'View');
-  add.ariaLabel = 'Save view';
+  const add = button([icon('plus'), 'View'], () => askSettings(), { ariaLabel: 'Save view' });
   let drawn = '';
   return {
     element: make('div', { className: 'project-saved-tabs' }, make('span', { className: 'line' }), list, add),
@@ -61,19 +59,17 @@ const showsAll = (): boolean => !activeViewId && !view.query && !view.filters?.l
 
 /** The way back from a saved view. */
 function allTab(): HTMLElement {
-  const open = button('', showAllRecords);
-  open.append(icon('list'), make('span', { className: 'one-line' }, 'All records'));
+  const open = button([icon('list'), make('span', { className: 'one-line' }, 'All records')], showAllRecords);
   open.ariaCurrent = showsAll() ? 'page' : 'false';
   return make('div', { className: 'project-saved-tab', role: 'listitem' }, open);
 }
 
 function tabOf({ id, name, description, scope, locked }: SavedView): HTMLElement {
   const current = (): SavedView | undefined => seenViews().find((saved) => saved.id === id);
-  const open = button('', () => {
+  const open = button([icon('layers'), make('span', { className: 'one-line', dir: 'auto' }, name)], () => {
     const saved = current();
     if (saved) applyView(saved.config, id);
   });
-  open.append(icon('layers'), make('span', { className: 'one-line', dir: 'auto' }, name));
   open.title = [description && isolated(description), scope === 'personal' ? 'Personal' : 'Team', locked && 'Locked']
     .filter(Boolean)
     .join(' · ');

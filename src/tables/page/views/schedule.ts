@@ -2,7 +2,7 @@
 
 import { dateField } from '../../../page/date-field.ts';
 import { make } from '../../../page/elements.ts';
-import type { Choice } from '../../../page/inputs.ts';
+import { type Choice, choicesOf } from '../../../page/inputs.ts';
 import { run } from '../../../page/results.ts';
 import { endTypes, scheduleTypes } from '../../field-types.ts';
 import type { Column, Row } from '../../table.ts';
@@ -19,14 +19,12 @@ const dateFields = (): Column[] => table().columns.filter(({ type }) => schedule
 export const startField = (): Column | undefined =>
   dateFields().find(({ id }) => id === view.startColumn) ?? dateFields()[0];
 
-const choiceOf = ({ id, name }: Column): Choice => [id, name];
-export const startChoices = (): Choice[] => dateFields().map(choiceOf);
-export const endChoices = (startId: string | undefined): Choice[] => [
-  ['', 'None'],
-  ...dateFields()
-    .filter(({ id, type }) => endTypes.has(type) && id !== startId)
-    .map(choiceOf),
-];
+export const startChoices = (): Choice[] => choicesOf(dateFields());
+export const endChoices = (startId: string | undefined): Choice[] =>
+  choicesOf(
+    dateFields().filter(({ id, type }) => endTypes.has(type) && id !== startId),
+    'None',
+  );
 
 export const rangeOf = (row: Row): DayRange | null => rowDates(table(), row, startField()?.id, view.endColumn);
 

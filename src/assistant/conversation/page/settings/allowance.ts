@@ -1,7 +1,7 @@
 // What the workspace may spend on the assistant. Its owner says how much, for all or for one member.
 
 import { byId } from '../../../../page/elements.ts';
-import { fillSelect } from '../../../../page/inputs.ts';
+import { choicesOf, fillSelect } from '../../../../page/inputs.ts';
 import type { Allowance, AllowanceChange, Capabilities } from '../../../routes.ts';
 import { ask } from '../ask.ts';
 import { copyOf } from '../notices.ts';
@@ -34,8 +34,7 @@ function draw(): void {
   // What is being entered stays while nothing else is known.
   if (JSON.stringify(allowance) === JSON.stringify(shown)) return;
   shown = allowance;
-  const members = (allowance?.members ?? []).map(({ id, name }) => [id, name] as const);
-  fillSelect(member(), [['', 'Workspace pool'], ...members], member().value);
+  fillSelect(member(), choicesOf(allowance?.members ?? [], 'Workspace pool'), member().value);
   choose();
 }
 
