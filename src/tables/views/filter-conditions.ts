@@ -3,7 +3,7 @@
 import { holds, optionTypes } from '../field-types.ts';
 import { Failure } from '../formulas/calculation-scope.ts';
 import { relationTarget } from '../formulas/relations.ts';
-import type { Column, Member, Table } from '../table.ts';
+import type { Column, Member, Row, Table } from '../table.ts';
 import { cellResult, valueText } from '../values/cell-values.ts';
 import type { ViewFilter } from './view-config.ts';
 
@@ -88,13 +88,14 @@ export function filterChoices(table: Table, column: Column, members: readonly Me
   return target ? recordChoices(target) : [];
 }
 
-export function recordChoices(table: Table): FilterChoice[] {
+/** `failed` names a record whose first field can't be worked out. */
+export function recordChoices(table: Table, failed = (_: Row) => '#ERROR'): FilterChoice[] {
   const [primary] = table.columns;
   return table.rows.map((row) => {
     const value = primary ? cellResult(table, row, primary) : '';
     return {
       id: row.id,
-      name: (value instanceof Failure ? '#ERROR' : valueText(table, row, primary!, value)) || 'Untitled',
+      name: (value instanceof Failure ? failed(row) : valueText(table, row, primary!, value)) || 'Untitled',
     };
   });
 }

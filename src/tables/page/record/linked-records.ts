@@ -2,12 +2,12 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import type { StoredTable } from '../../changes/requests.ts';
-import { Failure, withCalculationCache } from '../../formulas/calculation-scope.ts';
+import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { attachRelations, relationTarget } from '../../formulas/relations.ts';
 import { sectionRecord } from '../../records/row-order.ts';
 import { type Column, copyTable, fullTable, linkedIds, type Row, rowLimit, stored, type Table } from '../../table.ts';
-import { cellResult, valueText } from '../../values/cell-values.ts';
 import { plainValue } from '../../values/values.ts';
+import { recordChoices } from '../../views/filter-conditions.ts';
 import { openPickList, type Pick } from '../cells/pick-list.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { openRecord } from '../state/open-record.ts';
@@ -103,13 +103,4 @@ async function readTarget({ targetBoard, targetTable = '' }: Column): Promise<{ 
 }
 
 const namesOf = (target: Table): Pick[] =>
-  withCalculationCache(() => target.rows.map((row) => ({ id: row.id, name: nameOf(target, row) })));
-
-function nameOf(target: Table, row: Row): string {
-  const [primary] = target.columns;
-  const name = primary ? cellResult(target, row, primary) : '';
-  return (
-    (name instanceof Failure ? plainValue(stored(row, primary!.id)) : valueText(target, row, primary!, name)) ||
-    'Untitled'
-  );
-}
+  withCalculationCache(() => recordChoices(target, (row) => plainValue(stored(row, target.columns[0]!.id))));

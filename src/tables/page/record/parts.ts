@@ -8,7 +8,7 @@ import { choicesOf, fillSelect } from '../../../page/inputs.ts';
 import { run } from '../../../page/results.ts';
 import { holds, readonlyTypes } from '../../field-types.ts';
 import { notesPreview } from '../../records/review-notes.ts';
-import { type Column, type Row, stored } from '../../table.ts';
+import { type Column, isSameLink, type Row, stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
 import { boardItem, itemName, linkedObjects, notesOf, objectName } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';
@@ -213,7 +213,7 @@ function linksPart(): Made {
   /** What belongs to the record only as its newest version or by a field. */
   const reached = (row: Row): HTMLElement[] =>
     linkedObjects(table(), row)
-      .filter((link) => !row.links?.some((other) => other.id === link.id && other.kind === link.kind))
+      .filter((link) => !row.links?.some((other) => isSameLink(other, link)))
       .map((link) => {
         const item = boardItem(link.id);
         const open = button(item ? itemName(item) : 'Unavailable asset', () => openAsset(link.id), { disabled: !item });
