@@ -1,9 +1,9 @@
 // A menu that opens at the pointer or beside a button. The arrow keys walk through it (src/chrome/page/menu-keys.ts).
 
+import { button } from './dialog.ts';
 import { make } from './elements.ts';
 import { type Beside, openFloating, type Placing } from './floating.ts';
 import { type IconName, icon } from './icons.ts';
-import { run } from './results.ts';
 
 export type MenuEntry = {
   readonly label: string;
@@ -23,16 +23,15 @@ export function openMenu(
   { isNamed = false, ...place }: Placing & { readonly isNamed?: boolean } = {},
 ): void {
   const rowOf = ({ label, icon: name, run: action, isDisabled = false, isChecked }: MenuEntry): HTMLElement => {
-    const row = make('button', { className: 'vq-menu-row', type: 'button', disabled: isDisabled });
-    row.role = isChecked === undefined ? 'menuitem' : 'menuitemradio';
-    if (isChecked !== undefined) row.ariaChecked = String(isChecked);
-    if (name) row.append(icon(name));
-    row.append(make('span', { className: 'vq-menu-label' }, label));
-    row.addEventListener('click', () => {
+    const press = (): unknown => {
       close();
-      void run(action)();
+      return action();
+    };
+    const words = make('span', { className: 'vq-menu-label' }, label);
+    return button([...(name ? [icon(name)] : []), words], press, {
+      ...{ className: 'vq-menu-row', disabled: isDisabled },
+      ...(isChecked === undefined ? { role: 'menuitem' } : { role: 'menuitemradio', ariaChecked: String(isChecked) }),
     });
-    return row;
   };
   const menu = make(
     'div',

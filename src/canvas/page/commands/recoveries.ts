@@ -4,7 +4,7 @@ import { recoveryLabel } from '../../../boards/archive.ts';
 import type { Recovery } from '../../../boards/board-files.ts';
 import { addMenuEntry } from '../../../chrome/page/menus.ts';
 import { isolated } from '../../../model/isolated.ts';
-import { cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
 import { boardLoaded, thisBoard } from '../board/scene.ts';
@@ -17,13 +17,13 @@ import { prepareCanvasUpdate } from './settle.ts';
 export function installRecoveries(): void {
   const show = (): void => void run(showRecoveries)();
   addMenuEntry('recover-board', 'Recover an unsaved board…', show);
-  const button = document.getElementById('welcome-recover')!;
-  button.addEventListener('click', show);
+  const way = document.getElementById('welcome-recover')!;
+  way.addEventListener('click', show);
   // Who closed a board without a name would find an empty one, as if nothing had been kept.
   const offer = async (): Promise<void> => {
     const isHere = thisBoard();
     const isKept = await call(board.hasUnnamed()).catch(() => false);
-    if (isHere()) button.hidden = !isKept;
+    if (isHere()) way.hidden = !isKept;
   };
   boardLoaded.hear(() => void offer());
   void offer();
@@ -47,14 +47,11 @@ async function showRecoveries(): Promise<void> {
 
 function entry({ id, name, modified }: Recovery): HTMLButtonElement {
   const time = isolated(new Date(modified).toLocaleString());
-  const button = make(
-    'button',
-    { type: 'button', className: 'list-row', title: name },
+  const words = [
     make('span', { className: 'name', dir: 'auto' }, recoveryLabel(name)),
     make('span', { className: 'time' }, ` · ${time}`),
-  );
-  button.addEventListener('click', () => void run(recover)(id));
-  return button;
+  ];
+  return button(words, () => recover(id), { className: 'list-row', title: name });
 }
 
 const recover = oneAtATime(async (id: string) => {

@@ -1,7 +1,8 @@
 // A file that the board can't show: its name, and a way to save it.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { call, run } from '../../../page/results.ts';
+import { call } from '../../../page/results.ts';
 import type { Kind } from '../view/items.ts';
 
 export const file: Kind = {
@@ -9,11 +10,7 @@ export const file: Kind = {
   madeOf: (item) => item.assetId,
   make(item, element) {
     const name = make('strong', { className: 'one-line' });
-    const save = make('button', { type: 'button', className: 'small' }, 'Save file…');
-    save.addEventListener(
-      'click',
-      run(() => call(board.exportAsset(item.assetId ?? ''))),
-    );
+    const save = button('Save file…', () => call(board.exportAsset(item.assetId ?? '')), { className: 'small' });
     const draw = (): void => {
       name.textContent = name.title = item.name;
     };

@@ -1,5 +1,6 @@
 // An item whose medium can't be shown says so itself, in one sentence; the rest of the board goes on.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 
 /** Replaces what the item said before. `retry` adds a button that takes the sentence away and tries again. */
@@ -7,12 +8,11 @@ export function showMediaError(element: HTMLElement, message: string, retry?: ()
   clearMediaError(element);
   const error = make('div', { className: 'media-error muted', role: 'status' }, make('p', {}, message));
   if (retry) {
-    const again = make('button', { type: 'button', className: 'small' }, 'Retry');
-    again.addEventListener('click', () => {
+    const again = (): void => {
       error.remove();
       retry();
-    });
-    error.append(again);
+    };
+    error.append(button('Retry', again, { className: 'small' }));
   }
   element.append(error);
 }

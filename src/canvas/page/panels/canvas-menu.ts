@@ -4,6 +4,7 @@
 import { createFlyouts, type Flyouts } from '../../../chrome/page/flyout-menu.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { hearAll } from '../../../page/announcement.ts';
+import { button } from '../../../page/dialog.ts';
 import { hearBeside, make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { viewport } from '../board/camera.ts';
@@ -110,17 +111,14 @@ export function installCanvasMenu(): void {
 }
 
 function row(label: string, action: () => unknown, isOn?: boolean): HTMLButtonElement {
-  const entry = make(
-    'button',
-    { className: 'vq-menu-row', type: 'button', role: isOn === undefined ? 'menuitem' : 'menuitemcheckbox' },
-    make('span', { className: 'vq-menu-label' }, label),
-  );
-  if (isOn !== undefined) entry.ariaChecked = String(isOn);
-  entry.addEventListener('click', () => {
+  const press = (): unknown => {
     closeCanvasMenu();
-    action();
+    return action();
+  };
+  return button([make('span', { className: 'vq-menu-label' }, label)], press, {
+    className: 'vq-menu-row',
+    ...(isOn === undefined ? { role: 'menuitem' } : { role: 'menuitemcheckbox', ariaChecked: String(isOn) }),
   });
-  return entry;
 }
 
 function commandRow([id, label, isOn]: Entry): HTMLButtonElement[] {

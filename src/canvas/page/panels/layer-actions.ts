@@ -2,6 +2,7 @@
 
 import { isolated } from '../../../model/isolated.ts';
 import { type Direction, shiftLayer } from '../../../model/layers.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
@@ -19,26 +20,25 @@ let openFor: HTMLElement | undefined;
 /** The button that opens a layer's menu below it, or closes it. */
 export function layerActions(id: string): HTMLButtonElement {
   let wasOpen = false;
-  const button = rowButton(icon('more'), 'row-more', () => {
-    if (!wasOpen) openMenu(button, id);
+  const more = rowButton(icon('more'), 'row-more', () => {
+    if (!wasOpen) openMenu(more, id);
     wasOpen = false;
   });
   // The press itself closes the menu, before there is a click.
-  button.addEventListener('pointerdown', () => (wasOpen = openFor === button));
-  return button;
+  more.addEventListener('pointerdown', () => (wasOpen = openFor === more));
+  return more;
 }
 
-function openMenu(button: HTMLElement, id: string): void {
+function openMenu(more: HTMLElement, id: string): void {
   const layer = scene.layers.find((each) => each.id === id);
   if (!layer) return;
 
   const row = (label: string, action: () => unknown, state: Partial<HTMLButtonElement> = {}): HTMLButtonElement => {
-    const entry = make('button', { className: 'vq-menu-row', type: 'button', ...state }, label);
-    entry.addEventListener('click', () => {
+    const press = (): unknown => {
       close();
-      action();
-    });
-    return entry;
+      return action();
+    };
+    return button(label, press, { className: 'vq-menu-row', ...state });
   };
   const shift = (direction: Direction) => () => layerEdit(() => shiftLayer(scene, id, direction));
   const beside = scene.layers.filter(({ parentId }) => (parentId || null) === (layer.parentId || null));
@@ -58,16 +58,16 @@ function openMenu(button: HTMLElement, id: string): void {
       .flatMap((item) => {
         const element: WithMenu | undefined = nodes.get(item.id);
         if (!element?._widgetMenu) return [];
-        const { right, bottom } = button.getBoundingClientRect();
+        const { right, bottom } = more.getBoundingClientRect();
         return row(`Widget actions: ${isolated(item.name)}`, () => element._widgetMenu!(right, bottom));
       }),
   );
-  const close = openFloating(menu, button, {
+  const close = openFloating(menu, more, {
     alignEnd: true,
     closed() {
-      if (openFor === button) openFor = undefined;
+      if (openFor === more) openFor = undefined;
     },
   });
-  openFor = button;
+  openFor = more;
   menu.querySelector('button')?.focus();
 }

@@ -16,7 +16,7 @@ import { folded, foldingChanged } from './folding.ts';
 import { renderManagerGroups } from './group-tree.ts';
 import { emptyRow, itemRow, layerRow } from './layer-row.ts';
 import { installNewLayers } from './new-layer.ts';
-import { clearRow, headingRow } from './row-parts.ts';
+import { clearRow, headingRow, nameButton } from './row-parts.ts';
 
 const panel = (): HTMLElement => document.getElementById('layers-panel')!;
 let show: (rows: readonly Row[]) => void;
@@ -106,9 +106,8 @@ function drawingRows(): Row[] {
     ({ id, type, text }): Row => ({
       key: `drawing ${id}`,
       make() {
-        const name = make('button', { className: 'row-name', type: 'button', dir: 'auto' });
+        const name = nameButton(() => setSelection([], [], [id], id));
         name.textContent = startOf(text ?? '', 80) || labels[type];
-        name.addEventListener('click', () => setSelection([], [], [id], id));
         return make('div', { className: 'list-row item-row selected' }, name);
       },
     }),

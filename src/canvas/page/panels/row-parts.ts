@@ -1,6 +1,7 @@
 // What the rows of the layers palette are made of.
 
 import { isolated } from '../../../model/isolated.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type IconName, icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
@@ -14,21 +15,19 @@ export function rowButton(
   action: () => unknown,
   label?: string,
 ): HTMLButtonElement {
-  const button = make('button', { type: 'button', className: `icon-button small ${className}` }, face);
-  if (label) button.title = button.ariaLabel = label;
-  button.addEventListener('click', run(action));
-  return button;
+  const made = button([face], action, { className: `icon-button small ${className}` });
+  if (label) made.title = made.ariaLabel = label;
+  return made;
 }
 
 /** The name of what the row stands for, which selects it. */
 export function nameButton(action: () => unknown, rename?: (button: HTMLElement) => void): HTMLButtonElement {
-  const button = make('button', { className: 'row-name', type: 'button', dir: 'auto' });
-  button.addEventListener('click', run(action));
+  const name = button('', action, { className: 'row-name', dir: 'auto' });
   if (rename) {
-    button.addEventListener('dblclick', () => rename(button));
-    button.addEventListener('keydown', ({ key }) => key === 'F2' && rename(button));
+    name.addEventListener('dblclick', () => rename(name));
+    name.addEventListener('keydown', ({ key }) => key === 'F2' && rename(name));
   }
-  return button;
+  return name;
 }
 
 export const foldButton = (id: string): HTMLButtonElement =>
@@ -85,13 +84,7 @@ export const headingRow = (text: string): Row => ({
 });
 
 /** Ends that something is shown alone. */
-export function clearRow(label: string, clear: () => void): Row {
-  return {
-    key: label,
-    make() {
-      const button = make('button', { className: 'list-clear small', type: 'button' }, label);
-      button.addEventListener('click', clear);
-      return button;
-    },
-  };
-}
+export const clearRow = (label: string, clear: () => void): Row => ({
+  key: label,
+  make: () => button(label, clear, { className: 'list-clear small' }),
+});

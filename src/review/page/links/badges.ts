@@ -10,10 +10,11 @@ import { sharedGroups } from '../../../canvas/page/view/groups.ts';
 import { elementMade, nodes } from '../../../canvas/page/view/items.ts';
 import { isolated } from '../../../model/isolated.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { byId, make } from '../../../page/elements.ts';
+import { button } from '../../../page/dialog.ts';
+import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
-import { call, run } from '../../../page/results.ts';
+import { call } from '../../../page/results.ts';
 import {
   copyExistingReview,
   coverItems,
@@ -27,17 +28,14 @@ import {
 const badges = new Map<string, HTMLButtonElement>();
 
 function makeBadge(id: string): HTMLButtonElement {
-  const badge = make('button', { type: 'button', className: 'shared-badge on-picture' }, icon('external'));
+  const copy = async (): Promise<void> => {
+    const review = reviewOfItem(id);
+    if (review) await copyExistingReview(review.id);
+  };
+  const badge = button([icon('external')], copy, { className: 'shared-badge on-picture' });
   badge.ariaLabel = 'Shared for review - copy link';
   // A press on it drags nothing.
   badge.addEventListener('pointerdown', (event) => event.button === 0 && event.stopPropagation());
-  badge.addEventListener(
-    'click',
-    run(async () => {
-      const review = reviewOfItem(id);
-      if (review) await copyExistingReview(review.id);
-    }),
-  );
   return badge;
 }
 

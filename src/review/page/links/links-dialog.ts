@@ -2,7 +2,7 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { isolated } from '../../../model/isolated.ts';
-import { showDialog } from '../../../page/dialog.ts';
+import { button, showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { attempt, call, pressedOnce } from '../../../page/results.ts';
@@ -16,11 +16,8 @@ const say = (text: string): void => {
 };
 
 /** A failure is told in the dialog, and the button rests while its action runs. */
-function action(label: string, act: () => Promise<unknown>, look = ''): HTMLButtonElement {
-  const button = make('button', { type: 'button', className: `small ${look}` }, label);
-  button.addEventListener('click', () => pressedOnce(button, () => attempt(say, act)));
-  return button;
-}
+const action = (label: string, act: () => Promise<unknown>, look = ''): HTMLButtonElement =>
+  button(label, (pressed) => pressedOnce(pressed, () => attempt(say, act)), { className: `small ${look}` });
 
 function row(review: PublishedReview): HTMLElement {
   const { id, title, status, expires_at } = review;

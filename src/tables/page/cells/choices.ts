@@ -1,6 +1,7 @@
 // Cells whose value is chosen from a list: options, tags, people, sections. What is left of the cell selects it.
 
 import { isolated } from '../../../model/isolated.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { holds } from '../../field-types.ts';
 import { type Column, stored, type Value } from '../../table.ts';
@@ -90,20 +91,18 @@ function picked({ isMultiple = false, title, chosen, picks, nameOf, store }: Pic
       const all = picks(cell);
       const names = chosen(cell).map((id) => all.find((pick) => pick.id === id) ?? { id, name: nameOf?.(id) ?? id });
       const text = names.map(({ name }) => isolated(name)).join(', ');
-      const button = make('button', { type: 'button', tabIndex: -1, disabled: cell.isLocked });
-      button.ariaLabel = `${isolated(cell.column.name)}: ${text || 'empty'}`;
-      button.ariaHasPopup = 'listbox';
-      button.className = names.length ? 'project-picks' : 'project-empty-action';
-      if (names.length) {
+      const pills = names.map(({ name, color }: Pick) => {
         const isPlain = holds(cell.column.type) === 'person';
-        for (const { name, color } of names as readonly Pick[]) {
-          const pill = make('span', { className: isPlain ? '' : 'project-pick', dir: 'auto' }, name);
-          if (color) pill.style.setProperty('--c', color);
-          button.append(pill);
-        }
-      } else button.textContent = '+';
-      button.addEventListener('click', () => open(element));
-      element.replaceChildren(button);
+        const pill = make('span', { className: isPlain ? '' : 'project-pick', dir: 'auto' }, name);
+        if (color) pill.style.setProperty('--c', color);
+        return pill;
+      });
+      const made = button(pills.length ? pills : '+', () => open(element), {
+        ...{ tabIndex: -1, disabled: cell.isLocked, ariaHasPopup: 'listbox' },
+        ariaLabel: `${isolated(cell.column.name)}: ${text || 'empty'}`,
+        className: pills.length ? 'project-picks' : 'project-empty-action',
+      });
+      element.replaceChildren(made);
     },
     edit: open,
   };

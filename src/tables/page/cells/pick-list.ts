@@ -3,6 +3,7 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { isolated } from '../../../model/isolated.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating, placeBeside } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
@@ -87,10 +88,10 @@ export function openPickList(list: PickList): OpenPickList {
     chips.replaceChildren(
       ...shown.map((id) => {
         const name = options.find((option) => option.id === id)?.name;
-        const chip = make('button', { type: 'button', disabled: isStill }, name ?? 'Unavailable record', icon('close'));
-        chip.ariaLabel = name ? `Remove ${isolated(name)}` : 'Remove unavailable record';
-        chip.addEventListener('click', () => change(chosen().filter((other) => other !== id)));
-        return chip;
+        const remove = (): void => change(chosen().filter((other) => other !== id));
+        return button([name ?? 'Unavailable record', icon('close')], remove, {
+          ...{ disabled: isStill, ariaLabel: name ? `Remove ${isolated(name)}` : 'Remove unavailable record' },
+        });
       }),
     );
     const found = matches(search.value);
@@ -115,16 +116,12 @@ export function openPickList(list: PickList): OpenPickList {
     if (isChosen) row.append(icon('check'));
     row.addEventListener('click', () => pick(option));
     if (!list.open) return row;
-    const open = make(
-      'button',
-      { type: 'button', className: 'bare', ariaLabel: `Open record ${isolated(name)}` },
-      'Open',
-    );
-    open.addEventListener('click', () => {
+    const open = (): unknown => {
       close();
-      list.open!(id);
-    });
-    return make('div', { className: 'pick-row' }, row, open);
+      return list.open!(id);
+    };
+    const look = { className: 'bare', ariaLabel: `Open record ${isolated(name)}` };
+    return make('div', { className: 'pick-row' }, row, button('Open', open, look));
   };
 
   const settle = (text: string): void => {

@@ -1,6 +1,7 @@
 // A board that has no tables yet.
 
 import { isolated } from '../../../model/isolated.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { sceneName } from '../board/host.ts';
@@ -11,10 +12,8 @@ import { createTableDialog } from './create-table.ts';
 
 export function emptyBoard(): Block {
   const title = make('h2', { dir: 'auto' });
-  const create = make('button', { type: 'button', className: 'primary' }, 'New table');
-  create.addEventListener('click', createTableDialog);
-  const back = make('button', { type: 'button' }, 'Back to Board');
-  back.addEventListener('click', close);
+  const create = button('New table', createTableDialog, { className: 'primary' });
+  const back = button('Back to Board', close);
   const text = 'This board has no tables yet. Create a table to use Table, Kanban, Calendar and Timeline.';
   const start = make('section', { className: 'project-empty' }, title, make('p', {}, text), create, back);
   /** What there will be. */

@@ -1,8 +1,8 @@
 // A button in the line above the view: it may say how much it has in effect, as in "Filter · 2".
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type IconName, icon } from '../../../page/icons.ts';
-import { run } from '../../../page/results.ts';
 import type { Block } from './block.ts';
 
 type Tool = {
@@ -17,11 +17,7 @@ type Tool = {
 
 export function toolButton({ label, icon: name, count, isDisabled, press }: Tool): Block {
   const text = make('span', {}, label);
-  const element = make('button', { type: 'button', className: 'project-tool', title: label }, icon(name), text);
-  element.addEventListener(
-    'click',
-    run(() => press(element)),
-  );
+  const element = button([icon(name), text], press, { className: 'project-tool', title: label });
   return {
     element,
     draw() {

@@ -1,5 +1,6 @@
 // The view that is shown, and the tabs to change to another.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { toast } from '../../../page/toast.ts';
@@ -14,13 +15,12 @@ export function viewPlace() {
   let current: { readonly kind: ViewKind; readonly of: string; readonly view: TableView } | undefined;
 
   const tab = (kind: ViewKind): HTMLButtonElement => {
-    const button = make('button', { type: 'button', role: 'tab' }, icon(kind.icon), kind.label);
-    button.addEventListener('click', () => {
+    const open = (): void => {
       const refusal = kind.refusal?.();
       if (refusal) toast(refusal);
       else updateView({ view: kind.id });
-    });
-    return button;
+    };
+    return button([icon(kind.icon), kind.label], open, { role: 'tab' });
   };
   const buttons = viewKinds.map(tab);
   const layouts = make('div', { className: 'project-layouts', role: 'tablist', ariaLabel: 'Layouts' }, ...buttons);

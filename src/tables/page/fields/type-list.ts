@@ -1,5 +1,6 @@
 // The list from which the type of a field is chosen.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
@@ -21,12 +22,11 @@ export function openTypeList<Id>(
     if (!found.length) rows.append(make('p', {}, 'No matching field types'));
   };
   const rowOf = ({ id, label, description = 'Project field', icon: name }: TypeEntry<Id>): HTMLElement => {
-    const row = make('button', { type: 'button' }, icon(name), make('span', {}, label), make('small', {}, description));
-    row.addEventListener('click', () => {
+    const take = (): void => {
       close();
       choose(id);
-    });
-    return row;
+    };
+    return button([icon(name), make('span', {}, label), make('small', {}, description)], take);
   };
   const find = make('label', { className: 'project-find' }, icon('search'), search);
   const list = make('div', { className: 'field-type-list', role: 'dialog', ariaLabel: 'Field type' }, find, rows);

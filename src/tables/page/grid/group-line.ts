@@ -1,6 +1,7 @@
 // The lines between records: the header of a section or a group, and the place to add a record to a section.
 
 import { isolated } from '../../../model/isolated.ts';
+import { button } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { renameField } from '../../../page/rename-field.ts';
@@ -116,11 +117,5 @@ function allowToAdd(button: HTMLButtonElement): void {
   button.title = isFull ? fullTable : '';
 }
 
-function addButton(sectionId: string): HTMLButtonElement {
-  const add = make('button', { type: 'button', className: 'project-add' }, icon('plus'), 'Add row');
-  add.addEventListener(
-    'click',
-    run(() => addTableRow(sectionId)),
-  );
-  return add;
-}
+const addButton = (sectionId: string): HTMLButtonElement =>
+  button([icon('plus'), 'Add row'], () => addTableRow(sectionId), { className: 'project-add' });

@@ -1,7 +1,7 @@
 // The header of the grid: the fields' names, which can be dragged to another place, their widths and their menus.
 
 import { isolated } from '../../../model/isolated.ts';
-import { signButton } from '../../../page/dialog.ts';
+import { button, signButton } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Beside, placeBeside } from '../../../page/floating.ts';
 import { whileHeld } from '../../../page/held.ts';
@@ -88,10 +88,10 @@ const alone = 'max(230px, 34% - 14.28px)';
 const headOf = new WeakMap<HTMLElement, Column>();
 
 function headCell(column: Column): HTMLElement {
-  const title = make('button', { type: 'button', className: 'project-column-title', dir: 'auto' }, column.name);
-  title.title = column.description || `Edit ${isolated(column.name)}`;
-  title.disabled = isLocked();
-  title.addEventListener('click', () => editField(column));
+  const title = button(column.name, () => editField(column), {
+    ...{ className: 'project-column-title', dir: 'auto', disabled: isLocked() },
+    title: column.description || `Edit ${isolated(column.name)}`,
+  });
   const cell = make('th', { role: 'columnheader', ariaLabel: column.name }, title);
   cell.dataset['column'] = column.id;
   cell.dataset['type'] = column.type;

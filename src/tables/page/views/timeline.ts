@@ -1,5 +1,6 @@
 // Records over four weeks, one line each, with a bar from their first to their last day. Those of other weeks lead there.
 
+import { button } from '../../../page/dialog.ts';
 import { make, update } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { type Row as ListRow, rowList } from '../../../page/row-list.ts';
@@ -37,8 +38,7 @@ export function timelineView(): TableView {
     key: row.id,
     height: lineHeight,
     make: () => {
-      const title = make('button', { type: 'button', className: 'row-name', dir: 'auto' });
-      title.addEventListener('click', () => openRecord(row.id));
+      const title = button('', () => openRecord(row.id), { className: 'row-name', dir: 'auto' });
       const line = make('div', { className: 'timeline-line' }, title, make('div', { className: 'timeline-track' }));
       line.dataset['record'] = row.id;
       return line;
@@ -93,25 +93,22 @@ function drawTrack(track: HTMLElement, row: Row, name: string, first: string): v
   if (offset >= span || end <= 0) {
     const isLater = end > 0;
     const day = make('bdi', {}, long(range.start));
-    const away = make(
-      'button',
-      { type: 'button', className: 'timeline-away muted' },
-      ...(isLater ? [day, ' →'] : ['← ', day]),
-    );
+    const show = (): void => updateView({ timelineStart: range.start });
+    const away = button(isLater ? [day, ' →'] : ['← ', day], show, { className: 'timeline-away muted' });
     away.classList.toggle('later', isLater);
-    away.addEventListener('click', () => updateView({ timelineStart: range.start }));
     track.append(away);
     return;
   }
-  const bar = make('button', { type: 'button', className: 'project-span', title: `${range.start} → ${range.end}` });
-  bar.append(make('span', { className: 'one-line', dir: 'auto' }, name));
+  const words = make('span', { className: 'one-line', dir: 'auto' }, name);
+  const bar = button([words], () => openRecord(row.id), {
+    ...{ className: 'project-span', title: `${range.start} → ${range.end}` },
+  });
   const [from, to] = [Math.max(0, offset), Math.min(span, end)];
   bar.style.left = `${(from / span) * 100}%`;
   bar.style.width = `${((to - from) / span) * 100}%`;
   if (row.color) bar.style.setProperty('--c', row.color);
   bar.classList.toggle('continues-before', offset < 0);
   bar.classList.toggle('continues-after', end > span);
-  bar.addEventListener('click', () => openRecord(row.id));
   bar.addEventListener('pointerdown', (event) => {
     if (event.button === 0 && !isLocked()) dragBar(event, bar, row.id, range);
   });
