@@ -48,7 +48,7 @@ export function showRowTags(rows: readonly LinkedRow[]): void {
       const key = `${object.kind} ${object.id}`;
       const box = byObject.get(key) ?? { object, element: make('div', { className: 'row-tags', hidden: true }) };
       byObject.set(key, box);
-      const tag = make('span', { dir: 'auto' }, label || 'Untitled');
+      const tag = make('span', { className: 'one-line', dir: 'auto' }, label || 'Untitled');
       if (color) tag.style.setProperty('--tint', color);
       box.element.append(tag);
     }

@@ -63,8 +63,13 @@ function tileOf({ name, type, options = [] }: Column): HTMLElement {
     const { name, label } = Object(option) as { name?: string; label?: string };
     return typeof option === 'string' ? option : (name ?? label ?? '');
   });
-  const tile = make('div', {}, make('b', { dir: 'auto' }, name), make('span', {}, kind));
-  if (names.length) tile.append(make('small', { dir: 'auto' }, names.map(isolated).join(' · ')));
+  const tile = make(
+    'div',
+    {},
+    make('b', { className: 'one-line', dir: 'auto' }, name),
+    make('span', { className: 'one-line' }, kind),
+  );
+  if (names.length) tile.append(make('small', { className: 'one-line', dir: 'auto' }, names.map(isolated).join(' · ')));
   return tile;
 }
 
