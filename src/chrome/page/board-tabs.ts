@@ -2,8 +2,9 @@
 
 import type { Result } from '../../bridge/bridge.ts';
 import { isolated } from '../../model/isolated.ts';
+import { button } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
-import { call, pressedOnce, run } from '../../page/results.ts';
+import { call, pressedOnce } from '../../page/results.ts';
 
 export type RecentBoard = { readonly id: string; readonly name: string };
 export type RecentBoards = {
@@ -23,16 +24,11 @@ export function installRecentBoards({ list, open }: RecentBoards): () => Promise
     if (boards) tabs.replaceChildren(...boards.map(tab), untitled);
   }
   function tab({ id, name }: RecentBoard): HTMLButtonElement {
-    const button = make(
-      'button',
-      { type: 'button', title: `Open ${isolated(name)}` },
-      make('span', { dir: 'auto' }, name),
-    );
-    button.onclick = run(async () => {
-      await pressedOnce(button, () => open(id));
+    const press = async (tab: HTMLButtonElement): Promise<void> => {
+      await pressedOnce(tab, () => open(id));
       await refresh();
-    });
-    return button;
+    };
+    return button([make('span', { dir: 'auto' }, name)], press, { title: `Open ${isolated(name)}` });
   }
 
   void refresh();

@@ -69,23 +69,17 @@ export function keyboardSettings(): void {
   }
 
   function row({ id, label }: (typeof actions)[number]): HTMLElement {
-    const recordKeys = make('button', {
-      ...{ type: 'button', className: 'shortcut-keys', ariaLabel: `Record shortcut for ${label}` },
-      onclick: () => record(id),
+    const recordKeys = button('', () => record(id), {
+      ...{ className: 'shortcut-keys', ariaLabel: `Record shortcut for ${label}` },
     });
     recordKeys.dataset['action'] = id;
     const parts = platformShortcut(shortcuts[id]).split('+').filter(Boolean);
     recordKeys.append(...parts.flatMap((part, i) => [...(i ? ['+'] : []), make('kbd', {}, part)]));
     if (!parts.length) recordKeys.append('Unassigned');
     if (recording === id) recordKeys.addEventListener('keydown', (event) => press(id, event));
-    const change = make(
-      'button',
-      {
-        ...{ type: 'button', className: 'small bare', ariaLabel: `Change ${label} shortcut` },
-        onclick: () => record(id),
-      },
-      recording === id ? 'Press new keys…' : 'Change',
-    );
+    const change = button(recording === id ? 'Press new keys…' : 'Change', () => record(id), {
+      ...{ className: 'small bare', ariaLabel: `Change ${label} shortcut` },
+    });
     const entry = make(
       'div',
       { className: 'shortcut-row' },

@@ -1,5 +1,6 @@
 // A window too low for the tool rail: its last tools wait in the menu of "More tools".
 
+import { button } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { putWithin } from '../../page/floating.ts';
 import { nextFrame } from '../../page/frames.ts';
@@ -44,16 +45,13 @@ export function installRailOverflow(): void {
   };
   function row(tool: HTMLButtonElement): HTMLButtonElement {
     const { shortcut } = tool.dataset;
-    return make(
-      'button',
-      {
-        ...{ className: 'vq-menu-row', type: 'button', role: 'menuitem', disabled: tool.disabled },
-        onclick: () => tool.click(),
-      },
+    const words = [
       tool.querySelector('svg')!.cloneNode(true),
       make('span', { className: 'vq-menu-label' }, tool.ariaLabel!),
       ...(shortcut ? [make('kbd', {}, shortcut)] : []),
-    );
+    ];
+    const look = { className: 'vq-menu-row', role: 'menuitem', disabled: tool.disabled };
+    return button(words, () => tool.click(), look);
   }
 
   addMenu({

@@ -2,7 +2,7 @@
 // one to them.
 
 import { isolated } from '../../model/isolated.ts';
-import { cancelButton, openDialog } from '../../page/dialog.ts';
+import { button, cancelButton, openDialog } from '../../page/dialog.ts';
 import { hearDrag, make } from '../../page/elements.ts';
 import { attempt, call, run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
@@ -75,19 +75,9 @@ export function openLibrary(use: Use, replacing = false): void {
     });
     place.append(...groups.map((each) => new Option(each || ungrouped, each, false, each === group)));
     const step = (sign: string, where: string, other: LibraryWidget | undefined, after: boolean): HTMLElement =>
-      make(
-        'button',
-        {
-          ...{
-            type: 'button',
-            className: 'icon-button small',
-            ariaLabel: `Move ${isolated(name)} ${where}`,
-            disabled: !other,
-          },
-          onclick: () => other && save(moved(widgets, id, group, { id: other.id, after })),
-        },
-        sign,
-      );
+      button(sign, () => other && save(moved(widgets, id, group, { id: other.id, after })), {
+        ...{ className: 'icon-button small', ariaLabel: `Move ${isolated(name)} ${where}`, disabled: !other },
+      });
     const element = make(
       'div',
       { className: 'list-row', id: rowId(id), draggable: true },

@@ -2,9 +2,8 @@
 
 import { attach } from '../../../model/drawings.ts';
 import type { Annotation } from '../../../model/scene.ts';
-import { cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { run } from '../../../page/results.ts';
 import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { selectedDrawings } from '../board/selection.ts';
@@ -22,14 +21,14 @@ export function chooseAsset(drawings: readonly Annotation[]): void {
     { ariaLabel: 'Drawing attachment asset' },
     ...items.map(({ id, name, type }) => make('option', { value: id }, name || type)),
   );
-  const attachTo = run(() => {
+  const attachTo = (): void => {
     const item = scene.items.find(({ id }) => id === list.value);
     if (!item || itemLocked(item)) return;
     edit(() => {
       for (const drawing of drawings) if (scene.annotations.includes(drawing) && isFree(drawing)) attach(drawing, item);
     });
     dialog.close();
-  });
+  };
   const dialog = openDialog(
     'Attach drawings to asset',
     list,
@@ -37,11 +36,7 @@ export function chooseAsset(drawings: readonly Annotation[]): void {
       'footer',
       {},
       cancelButton(),
-      make(
-        'button',
-        { type: 'button', className: 'primary', disabled: !items.length, onclick: attachTo },
-        'Attach drawings',
-      ),
+      button('Attach drawings', attachTo, { className: 'primary', disabled: !items.length }),
     ),
   );
 }
