@@ -33,13 +33,7 @@ const written = (author: string, text: string): { author: string; text: string }
   text: text.trim().slice(0, limits.commentText),
 });
 
-type Draft = {
-  readonly author: string;
-  readonly text: string;
-  readonly start: number;
-  readonly end: number | null;
-  readonly shared: boolean;
-};
+type Draft = Required<Pick<ReviewComment, 'author' | 'text' | 'start' | 'end' | 'shared'>>;
 
 export function newComment({ author, text, ...rest }: Draft, id: string, now: number): ReviewComment {
   return { id, ...written(author, text), ...rest, created: now, resolved: false, replies: [], reviewOrigin: 'app' };

@@ -1,5 +1,7 @@
 // Reviews that were published as links, and what each of them covers.
 
+import type { Item } from '../model/scene.ts';
+
 /** For so many days, guests can open a review link. */
 export const linkDays = 7;
 
@@ -24,14 +26,7 @@ export type PublishedReview = ListedReview & {
 };
 
 /** A board's item that is to be published. */
-export type ReviewItem = {
-  readonly id: string;
-  readonly name: string;
-  readonly type: string;
-  readonly assetId?: string | undefined;
-  readonly text?: string | undefined;
-  /** A small picture of a video, as a data address. */
-  readonly thumbnail?: string | undefined;
+export type ReviewItem = Readonly<Pick<Item, 'id' | 'name' | 'type' | 'assetId' | 'text' | 'thumbnail'>> & {
   /** Its folder. */
   readonly groupId: string | null;
 };

@@ -1,14 +1,10 @@
 // What guests of a review link are told, and what they may say. Nothing in it leads back to the board.
 
-import type { ReviewFolder, ReviewType } from '../published.ts';
+import type { ReviewFolder, SnapshotItem } from '../published.ts';
 import type { Stroke, StrokeStyle, Thread, ThreadReply } from './threads.ts';
 
-export type GuestFile = {
-  readonly name: string;
-  readonly type: ReviewType;
-  readonly mime: string;
+export type GuestFile = Pick<SnapshotItem, 'name' | 'type' | 'mime' | 'note'> & {
   readonly folder: string | null;
-  readonly note?: string;
   /** Is there a small picture of it? */
   readonly hasStill: boolean;
 };
