@@ -5,7 +5,7 @@ import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { fillSelect, labelled, selectOf, ticked } from '../../../page/inputs.ts';
-import { attempt } from '../../../page/results.ts';
+import { attempt, pressedOnce } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { folded } from '../../../text/folded.ts';
 import type { TableGrant } from '../../changes/requests.ts';
@@ -21,6 +21,7 @@ export function openSharing(): void {
   const { id: sourceTable, columns, rows } = table();
   const error = make('p', { className: 'field-error', role: 'alert' });
   const trying = (work: () => unknown): Promise<boolean> => attempt((text) => (error.textContent = text), work);
+  const press = (work: () => unknown) => (from: HTMLButtonElement) => pressedOnce(from, () => trying(work));
 
   const destination = selectOf([['', 'Choose…']]);
   let open: ReadonlySet<string> = new Set();
@@ -73,7 +74,7 @@ export function openSharing(): void {
 
   const save = button(
     'Save sharing grant',
-    () => {
+    press(async () => {
       const grant = {
         sourceTable,
         destinationBoard: destination.value,
@@ -81,19 +82,18 @@ export function openSharing(): void {
         fieldIds: fields.flatMap(({ column, box }) => (box.checked ? [column.id] : [])),
         confirmTeam: confirm.checked,
       };
-      return trying(async () => {
-        await askTeam('tables-reference-grant', { grant });
-        dialog.close();
-        toast('Selected source records and fields are shared with that board.');
-      });
-    },
+      await askTeam('tables-reference-grant', { grant });
+      dialog.close();
+      toast('Selected source records and fields are shared with that board.');
+    }),
     { className: 'primary' },
   );
 
   const grants = make('div', { className: 'share-grants' });
   const grantLine = ({ id, destination_name, recordIds, fieldIds }: TableGrant): HTMLElement => {
-    const revoke = button('Revoke sharing', () =>
-      trying(async () => {
+    const revoke = button(
+      'Revoke sharing',
+      press(async () => {
         await askTeam('tables-revoke-sharing', { grantId: id });
         line.remove();
         toast('Sharing revoked. Existing destination links are retained but unavailable.');

@@ -3,7 +3,7 @@
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Choice, choicesOf, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
-import { attempt } from '../../../page/results.ts';
+import { attempt, pressedOnce } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
 import type { Column, Table } from '../../table.ts';
@@ -55,17 +55,18 @@ export function openWorkSettings(): void {
   drawStates();
 
   const error = make('p', { className: 'field-error', role: 'alert' }, place?.askTeam ? '' : needsCloud);
-  const ask = async (request: () => Promise<unknown>, done: string): Promise<void> => {
-    if (!(await attempt((text) => (error.textContent = text), request))) return;
-    // Opened again, it shows what has been saved.
-    try {
-      await getWorkspace().refresh();
-      await refresh();
-    } finally {
-      dialog.close();
-      toast(done);
-    }
-  };
+  const press = (request: () => Promise<unknown>, done: string) => (from: HTMLButtonElement) =>
+    pressedOnce(from, async () => {
+      if (!(await attempt((text) => (error.textContent = text), request))) return;
+      // Opened again, it shows what has been saved.
+      try {
+        await getWorkspace().refresh();
+        await refresh();
+      } finally {
+        dialog.close();
+        toast(done);
+      }
+    });
   const add = button('Add missing standard work fields', async () => {
     error.textContent = await refusalOf(() => mutate(addStandardFields));
     if (error.textContent) return;
@@ -74,20 +75,19 @@ export function openWorkSettings(): void {
   });
   const save = button(
     'Save work policy',
-    () => {
+    press(() => {
       const chosen = Object.fromEntries(fields.map(({ role, select }) => [role, select.value]));
       const config = { ...chosen, states: states.map(({ select }) => select.value) } as unknown as WorkPolicy;
-      return ask(() => askTeam('tables-work-policy', { tableId, config }), 'Assigned-work policy saved.');
-    },
+      return askTeam('tables-work-policy', { tableId, config });
+    }, 'Assigned-work policy saved.'),
     { className: 'primary' },
   );
   const disable = button(
     'Disable assigned-work policy',
-    () =>
-      ask(
-        () => askTeam('tables-work-policy', { tableId, remove: true }),
-        'Assigned-work updates disabled. Membership and records are unchanged.',
-      ),
+    press(
+      () => askTeam('tables-work-policy', { tableId, remove: true }),
+      'Assigned-work updates disabled. Membership and records are unchanged.',
+    ),
     { className: 'danger', hidden: !policy },
   );
   const text =
