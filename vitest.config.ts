@@ -1,6 +1,10 @@
 import { defineConfig } from 'vitest/config';
 
+/** What a test still logs when it is over must not make the run fail: it is written out by the test's own process. */
+const logging = { disableConsoleIntercept: true };
+
 const browser = {
+  ...logging,
   testTimeout: 120_000,
   hookTimeout: 120_000,
   // Several browsers at once can keep one waiting too long; what is broken fails twice.
@@ -19,6 +23,7 @@ export default defineConfig({
         // Records in, records out: no browser, no application. Some talk to an online service of their own.
         test: {
           name: 'modules',
+          ...logging,
           testTimeout: 120_000,
           expect: { poll: { timeout: 20_000 } },
           include: ['src/**/*.test.ts'],
