@@ -67,12 +67,14 @@ export function openWorkSettings(): void {
         toast(done);
       }
     });
-  const add = button('Add missing standard work fields', async () => {
-    error.textContent = await refusalOf(() => mutate(addStandardFields));
-    if (error.textContent) return;
-    dialog.close();
-    toast('Fields saved. Reopen Assigned-work settings to choose their roles.');
-  });
+  const add = button('Add missing standard work fields', (from) =>
+    pressedOnce(from, async () => {
+      error.textContent = await refusalOf(() => mutate(addStandardFields));
+      if (error.textContent) return;
+      dialog.close();
+      toast('Fields saved. Reopen Assigned-work settings to choose their roles.');
+    }),
+  );
   const save = button(
     'Save work policy',
     press(() => {
