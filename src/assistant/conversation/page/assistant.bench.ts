@@ -49,7 +49,12 @@ async function typing(until: Promise<unknown>): Promise<number[]> {
       requestAnimationFrame(() => setTimeout(() => all.push(performance.now() - timeStamp)));
     };
     addEventListener('keydown', hear);
+    // Where nothing else moves, a letter need not wait for the next frame.
+    let frame = 0;
+    const go = (): void => void (frame = requestAnimationFrame(go));
+    go();
     await new Promise((done) => addEventListener('measured', done, { once: true }));
+    cancelAnimationFrame(frame);
     removeEventListener('keydown', hear);
     return all;
   });
@@ -80,7 +85,7 @@ let meanwhile: number[] = [];
 const spent = await effort(page, async () => {
   meanwhile = await typing(say());
 });
-report('a letter while 100 kB of a reply come in, as many times as without', middle(meanwhile) / alone, 4, '×');
+report('a letter while 100 kB of a reply come in, as many times as without', middle(meanwhile) / alone, 2, '×');
 report('work for the whole reply, letters included', spent, 4000, ' ms');
 
 /** The work for a reply that comes in so slowly that each piece could have a frame of its own. */
