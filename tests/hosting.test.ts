@@ -71,6 +71,12 @@ async function leave(): Promise<void> {
   await expect.poll(() => toast(mara)).toContain('Left the shared board.');
   await mara.page.click('#collab-close');
 }
+async function comeBack(): Promise<void> {
+  await share(mara);
+  await mara.page.click('#collab-resume');
+  await expect.poll(() => status(mara)).toContain('owner');
+  await mara.page.click('#collab-close');
+}
 async function host(): Promise<void> {
   await share(mara);
   await mara.page.fill('#collab-name', 'Mara');
@@ -219,16 +225,10 @@ test('what records are linked to can still be deleted, though the tables stay as
 
   // Whoever comes back to his own board has his tables there, and his file.
   await writeNote(mara, 'Elm');
-  await share(mara);
-  await mara.page.click('#collab-leave');
-  await expect.poll(() => toast(mara)).toContain('Left the shared board.');
-  await mara.page.click('#collab-close');
+  await leave();
   await mara.page.keyboard.press('Control+n');
   await expect.poll(() => notes(mara)).toEqual([]);
-  await share(mara);
-  await mara.page.click('#collab-resume');
-  await expect.poll(() => status(mara)).toContain('owner');
-  await mara.page.click('#collab-close');
+  await comeBack();
   await expect.poll(() => notes(mara)).toEqual(['Elm']);
   await expect.poll(() => mara.page.title()).toContain('trees.pelliton');
   await mara.page.click('#organize-tab');
@@ -288,9 +288,7 @@ test('whoever comes back to his own board gets what others have done since, and 
   await expect.poll(() => notes(mara)).toEqual([]);
   const other = boardOf({ items: [item('a', { type: 'note', text: 'Lamps' })] });
   await saveArchive(join(folder, 'trees of mara.pelliton'), other, (path) => ({ path }));
-  await share(mara);
-  await mara.page.click('#collab-resume');
-  await expect.poll(() => status(mara)).toContain('owner');
+  await comeBack();
   await writeNote(ilse, 'Still here');
   for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual([...all, 'Still here'].sort());
 });
@@ -313,10 +311,7 @@ test('whoever comes back to a board without a file, from another one, takes noth
     await leave();
     await mara.page.keyboard.press('Control+n');
     await expect.poll(() => notes(mara)).toEqual([]);
-    await share(mara);
-    await mara.page.click('#collab-resume');
-    await expect.poll(() => status(mara)).toContain('owner');
-    await mara.page.click('#collab-close');
+    await comeBack();
     for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(all.toSorted());
     for (const app of [mara, ilse]) await expect.poll(() => pictures(app)).toEqual([300]);
     // What was pasted when the board was open before may go, but not from under it.

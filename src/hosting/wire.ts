@@ -57,6 +57,7 @@ export const hostRoutes = {
   sendPart: put('/assets/:medium/:from', 'waits')<{ body: Bytes; answer: { ok: true; received: number } }>(),
 };
 
+/** What everybody is to hear of an edit. The sender alone hears of one that the board has no room for. */
 export type Edited = { revision: number; changes: readonly Change[]; refusal?: string; isPassing?: true };
 
 export type HostMessage =

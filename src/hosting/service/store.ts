@@ -78,8 +78,6 @@ type Held = {
   readonly size: number;
 };
 
-/** What everybody is to hear of an edit. The sender alone hears of one that the board has no room for. */
-
 export const token = (): string => randomBytes(32).toString('base64url');
 export const hash = (value: string | Uint8Array): string => createHash('sha256').update(value).digest('hex');
 

@@ -13,7 +13,16 @@ import { guestRoutes } from '../routes.ts';
 import { guest } from './guards.ts';
 import { endedPage, reviewPage } from './guest-page.ts';
 import { isOpen, linkedReview, type ReviewFile, type ReviewRow, sourcesOf } from './stored-reviews.ts';
-import { addReply, addThread, newsForGuests, requireRoom, requireRoomToDraw, reword, threadIn } from './threads.ts';
+import {
+  addReply,
+  addThread,
+  newsForGuests,
+  requireRoom,
+  requireRoomToDraw,
+  reword,
+  roomToSay,
+  threadIn,
+} from './threads.ts';
 
 /** A hundred strokes with all their points fit well. */
 const longestWords = 1024 * 1024;
@@ -74,6 +83,7 @@ export function guestHandlers(service: Service): Handler[] {
       pace.take(`${review.id} ${senderOf(message, service)}`, now());
       if (reword(service, review.id, id, said)) return {};
       store.write(() => {
+        roomToSay(store, review.id)(JSON.stringify(said).length);
         if (thread !== undefined) {
           const found = threadIn(store, review.id, thread);
           if (!found || found.deleted || !found.shared) throw new Refusal(404, 'This comment is not there any more.');

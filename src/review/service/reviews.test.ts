@@ -192,7 +192,7 @@ test('nobody can fill a review', async () => {
 });
 
 test('nor does a board: all that was said and drawn there is answered at once', async () => {
-  const { review } = await published();
+  const { review, url } = await published();
   const drawing = (size: number) => ({ strokes: ['x'.repeat(size)] as never, styles: [] });
   const tell = async (clientId: string, size: number) => {
     const said = { sourceId: 'note', author: 'Mara', text: clientId, time: 0, end: null, ...drawing(size) };
@@ -208,6 +208,9 @@ test('nor does a board: all that was said and drawn there is answered at once', 
     const operations = [{ kind: 'update', clientId: 'c', id: comments[0]!.id, version: 0, fields }] as const;
     return ask(mara, reviewRoutes.changeThreads, { review, body: { operations } });
   };
+  expect((await tell('d', half - 2000)).results).toEqual([{ clientId: 'd', ok: true }]);
+  expect((await say(url, words('long', { text: 'x'.repeat(3000) }))).status).toBe(409);
+  expect((await say(url, words('short'))).status).toBe(200);
   expect((await change(drawing(2 * half))).results).toEqual([{ clientId: 'c', ...full }]);
   expect((await change({ deleted: true })).results).toEqual([{ clientId: 'c', ok: true }]);
 });

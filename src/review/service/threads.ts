@@ -283,7 +283,7 @@ export function requireRoom(store: Store, review: string, source: string): void 
 }
 
 /** A board is answered with all that was ever said and drawn at a link, and its file holds no more than that. */
-function roomToSay(store: Store, review: string): (bytes: number) => void {
+export function roomToSay(store: Store, review: string): (bytes: number) => void {
   const { said } = store.get<{ said: number }>(
     `SELECT (SELECT total(octet_length(strokes) + octet_length(styles) + octet_length(text))
                FROM review_threads WHERE review = @review) +

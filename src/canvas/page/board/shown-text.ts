@@ -9,18 +9,18 @@ const most = 500_000;
 /** In board pixels, about. */
 const letter = 10;
 
-let share: number | undefined;
+let isOver: boolean | undefined;
 
-/** So many signs each text may show: any could be a line. Those that are painted together ask once. */
-function shareOfEach(): number {
-  if (share === undefined) {
-    queueMicrotask(() => (share = undefined));
-    const records = [...scene.items, ...scene.annotations];
+/** Has the board more lines than that? Texts that are painted together ask once. */
+function hasTooMany(): boolean {
+  if (isOver === undefined) {
+    queueMicrotask(() => (isOver = undefined));
     let lines = 0;
-    for (const record of records) if (lines <= most) lines += linesOf(record);
-    share = lines > most ? Math.ceil(most / records.length) : Number.POSITIVE_INFINITY;
+    for (const records of [scene.items, scene.annotations])
+      for (const record of records) if (lines <= most) lines += linesOf(record);
+    isOver = lines > most;
   }
-  return share;
+  return isOver;
 }
 
 function linesOf(record: Item | Annotation): number {
@@ -30,5 +30,8 @@ function linesOf(record: Item | Annotation): number {
   return lines;
 }
 
-export const shownText = (text = ''): string =>
-  text.length > shareOfEach() ? `${text.slice(0, shareOfEach())}…` : text;
+export function shownText(text = ''): string {
+  // Any sign could be a line. What is no longer than its share never is too long, and most texts aren't.
+  const share = Math.ceil(most / (scene.items.length + scene.annotations.length));
+  return text.length > share && hasTooMany() ? `${text.slice(0, share)}…` : text;
+}
