@@ -152,10 +152,12 @@ test('a double-click brings a turned picture close as it is seen', async () => {
   expect(await focus.isVisible()).toBe(false);
   await mouse.dblclick(500, 170);
   await focus.waitFor();
-  const { y, height, window } = await board.page
-    .locator('.reference')
-    .evaluate((element) => ({ ...element.getBoundingClientRect().toJSON(), window: innerHeight }));
-  expect([y >= 0, y + height <= window, height > window / 2]).toEqual([true, true, true]);
+  const fits = () =>
+    board.page.locator('.reference').evaluate((element) => {
+      const { top, bottom, height } = element.getBoundingClientRect();
+      return [top >= 0, bottom <= innerHeight, height > innerHeight / 2];
+    });
+  await expect.poll(fits).toEqual([true, true, true]);
   await keyboard.press('Escape');
   await focus.waitFor({ state: 'hidden' });
 });
